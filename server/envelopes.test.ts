@@ -87,6 +87,11 @@ it('a device may ask for what a slow network carries, and for the newest first',
   const short = await idsOf('?room=65536');
   expect([short.slice(0, 2), short.length]).toEqual([[call.id, first.id], 100]);
   expect(await idsOf('?room=700&order=newest')).toEqual([call.id, last.id]);
+  for (const name of ['vera', 'zoe', 'olga']) {
+    const other = await registeredPerson(name, server);
+    await sendMessage(other, reader, (await connect(other, reader)) as string);
+  }
+  expect(await idsOf('?room=400')).toEqual([call.id]);
 });
 
 it('what one contact leaves in an inbox holds up nobody else', async () => {

@@ -103,7 +103,7 @@ export function postEnvelope(server: Server, { recipient, sender, id, kind, box,
 
 /** Refuses what the server has no more room for until others have received what the sender sent before. */
 export function requireWaitingRoom(server: Server, sender: string, bytes: number): void {
-  requireDiskRoom(server);
+  requireDiskRoom(server, bytes);
   const waiting = server.sql<{ bytes: number }>('SELECT bytes FROM waiting_bytes WHERE sender = ?').get(sender);
   if ((waiting?.bytes ?? 0) + bytes > MOST_WAITING_BYTES) throw tooMuchWaiting();
 }
@@ -150,6 +150,11 @@ export function readInbox(
   const queues = senders.map(from =>
     waitingFrom(server, recipient, from, longest, isNewestFirst ? 'seq DESC' : 'is_message, seq'),
   );
+  if (longest < REPLY_BYTES) {
+    // A short reply may be full before everybody had a turn: who calls is first.
+    const isCalling = (queue: readonly Waiting[]) => queue.some(({ is_message }) => !is_message);
+    queues.sort((one, other) => Number(isCalling(other)) - Number(isCalling(one)));
+  }
   return shareReply(queues, longest, ({ bytes }) => 2 * bytes + ITEM_FRAME)
     .sort((one, other) => one.is_message - other.is_message || one.seq - other.seq)
     .map(({ seq }) => {

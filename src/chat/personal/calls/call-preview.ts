@@ -8,7 +8,7 @@ import type { Messenger } from '../messenger/messenger';
 import { retainedMessenger } from '../messenger/messenger-runtime';
 import { isSameScope, type MessengerScope } from '../messenger/messenger-scope';
 import { readPushScope } from '../messenger/push-restore';
-import { isSignal, readInbox } from '../polling/inbox-read';
+import { isSignal, readInboxAtPace } from '../polling/inbox-read';
 import type { InboxEnvelope } from '../transport/deliver';
 import { RINGING_MS } from './conversation-calls';
 
@@ -31,7 +31,7 @@ export async function previewFallbackCall(
   const hub = retainedMessenger();
   if (!scope || !hub?.api || hub.publicKey !== scope.identity.publicKey || hub.server !== 'online') return;
   if (!(await isPermitted())) return;
-  const { envelopes } = await readInbox(hub.api, undefined, hub.inboxPace);
+  const { envelopes } = await readInboxAtPace(hub.api, hub.inboxPace, true);
   for (const envelope of envelopes.filter(isSignal)) {
     if (!(await isWanted()) || retainedMessenger() !== hub) return;
     // What can't be opened, or is no call, says nothing of the others.

@@ -7,6 +7,13 @@ afterEach(() => void vi.useRealTimers());
 
 const MB = 2 ** 20;
 
+/** As soon as the network has shown that it is slow. */
+function slowPace(): InboxPace {
+  const pace = new InboxPace();
+  pace.noteSlowness();
+  return pace;
+}
+
 /** Reads an inbox in which so many envelopes wait, over a network of so many characters a second. Gives the length of each read. */
 function readAll(pace: InboxPace, waiting: number, length: number, speed: number): number[] {
   const times: number[] = [];
@@ -28,29 +35,30 @@ test.each([
   // None of them comes as fast as it should.
   ['recordings on a very slow one', 10, 640_000, 25_000, 26, 12],
 ])('%s: no read keeps the others waiting for long', (_name, waiting, length, speed, longest, most) => {
-  const times = readAll(new InboxPace(), waiting, length, speed);
+  const times = readAll(slowPace(), waiting, length, speed);
   expect(Math.max(...times)).toBeLessThanOrEqual(longest);
   expect(times.length).toBeLessThan(most);
 });
 
-test('what had no room in a short reply is asked for at once', () => {
-  const pace = new InboxPace();
-  for (let read = 0; read < 4; read++) {
+test('what had no room in a short reply is asked for at once, until all was', () => {
+  const pace = slowPace();
+  for (const hasMore of [true, true, false]) {
+    expect(pace.next()).toBeDefined();
     pace.noteReply([300], pace.next(), 40);
-    expect(pace.noteOffer(false, 0)).toBe(read < 2);
+    expect(pace.noteOffer(false, 0)).toBe(hasMore);
   }
   expect(pace.next()).toBeUndefined();
-  pace.noteFailure();
-  expect(pace.next()).toBeDefined();
 });
 
 test('while no message can be taken in, as in a hidden tab, none is fetched in vain again and again', () => {
   const pace = new InboxPace();
-  pace.noteReply([300], pace.next(), 40);
   appState.change('background');
-  const hidden = pace.next();
+  const rooms = [300, 3 * MB].map(length => {
+    pace.noteReply([length], pace.next(), 40);
+    return pace.next()?.room;
+  });
   appState.change('active');
-  expect(hidden!.room).toBeLessThan(pace.next()!.room);
+  expect([...rooms, pace.next()]).toEqual([undefined, 2 ** 16, undefined]);
 });
 
 test('what is stuck is left alone for its pause, while news are read', () => {

@@ -6,32 +6,54 @@ import type { InboxPart } from '@/net/api/operations/envelopes';
 const MOST = 8 * 2 ** 20;
 const FEWEST = 2 ** 16;
 const GROWTH = 16;
+/** Enough for texts and for the signals of a call. */
+export const SHORT: InboxPart = { room: FEWEST };
 /** What a reply has around an envelope. */
 const FRAME = 1000;
 /** Until a reply has come whole nothing else arrives, neither a text nor a call. */
-const READING_MS = 6000;
+export const READING_MS = 6000;
 /** So often the same may come again before it counts as stuck: the first time it may have been on its way into the chat. */
 const MOST_REPEATS = 2;
+const CALL_MS = 15_000;
 /** What is read at a time beside something that is stuck. */
 const NEWS = 2 ** 20;
 
 /** Decides how much of the inbox is asked for at once: as much as the network carries, and not what is stuck again and again. */
 export class InboxPace {
-  /** Texts are short: they come first, while nothing is known of the network. */
-  private room = FEWEST;
+  /** What the network carries; nothing while it carries all that one reply holds. */
+  private room: number | undefined;
+  /** While a read runs that may take long on a slow network. What is short comes right after that. */
+  endLongRead: (() => void) | undefined;
   /** What was last asked for, where that was less than all. */
   private asked: InboxPart | undefined;
+  private isHeavy = false;
   private mayBringMore = false;
   private repeats = 0;
   private stuckUntil = 0;
+  private callUntil = 0;
+
+  get isSlow(): boolean {
+    return this.room !== undefined;
+  }
 
   /** What to ask for now; nothing for all that one reply holds. */
   next(): InboxPart | undefined {
     // Until messages are taken in again only calls are looked for, which are short.
-    if (!canReceiveForegroundMessages()) return { room: FEWEST };
-    if (performance.now() < this.stuckUntil) return { room: Math.min(this.room, NEWS), isNewestFirst: true };
-    this.asked = this.room < MOST ? { room: this.room } : undefined;
+    if (!canReceiveForegroundMessages() || performance.now() < this.callUntil) return this.forCall();
+    if (performance.now() < this.stuckUntil) return { room: Math.min(this.room ?? MOST, NEWS), isNewestFirst: true };
+    this.asked = this.room === undefined ? undefined : { room: this.room };
     return this.asked;
+  }
+
+  /** What to ask for when only the signals of a call matter. */
+  forCall(): InboxPart | undefined {
+    return this.isSlow || this.isHeavy ? SHORT : undefined;
+  }
+
+  /** Somebody calls: until the call is set up nothing long comes in between. */
+  giveWay(): void {
+    this.callUntil = performance.now() + CALL_MS;
+    this.endLongRead?.();
   }
 
   /** `lengths` are those of the envelopes that came for `part` in `duration` milliseconds. */
@@ -40,15 +62,18 @@ export class InboxPace {
     const characters = lengths.reduce((sum, length) => sum + length, 0);
     // A short reply says little of the network, and a recording may wait that had no room in it.
     const isShort = characters < FEWEST / 2;
-    this.mayBringMore = isShort && part !== undefined;
+    this.isHeavy = characters > FEWEST;
+    this.mayBringMore = isShort && part !== undefined && part.room < MOST;
+    if (!part) return;
     const carried = Math.round((characters / Math.max(duration, 1)) * READING_MS);
     // A recording can't come in parts: there may be more like it.
     const longest = Math.max(0, ...lengths) + FRAME;
-    this.room = within(isShort ? (part?.room ?? MOST) * GROWTH : Math.max(carried, longest), FEWEST, MOST);
+    const isAll = isShort && part.room === MOST;
+    this.room = isAll ? undefined : within(isShort ? part.room * GROWTH : Math.max(carried, longest), FEWEST, MOST);
   }
 
-  /** The network may be another one by now. */
-  noteFailure(): void {
+  /** Texts are short: they come first on a slow network, until it shows what it carries. */
+  noteSlowness(): void {
     this.room = FEWEST;
   }
 

@@ -1,7 +1,10 @@
+import { followSignals, followWithin } from '@/basics/abort';
 import { isHex, isIdentifier, isRecord } from '@/basics/record-checks';
 import type { ServerClient } from '@/net/api/client/server-client';
+import type { InboxPart } from '@/net/api/operations/envelopes';
+import type { Messenger } from '../messenger/messenger';
 import type { InboxEnvelope } from '../transport/deliver';
-import type { InboxPace } from './inbox-pace';
+import { type InboxPace, READING_MS, SHORT } from './inbox-pace';
 
 /** A reply holds so many envelopes, and so many characters of ciphertext, at most. */
 const MOST_ENVELOPES = 100;
@@ -18,18 +21,47 @@ export type Inbox = {
 };
 
 /** An item that is no envelope is left out: the others needn't wait for it. With `sender` only theirs are read. */
-export async function readInbox(api: ServerClient, sender?: string, pace?: InboxPace): Promise<Inbox> {
+export async function readInbox(
+  api: ServerClient,
+  sender?: string,
+  part?: InboxPart,
+  signal?: AbortSignal,
+): Promise<Inbox> {
   const askedAt = performance.now();
-  const part = pace?.next();
+  const envelopes = (await api.inbox(sender, part, signal)).filter(isEnvelope);
+  return { askedAt, envelopes, isPart: part !== undefined };
+}
+
+/** All that waits, or as much of it as the network carries in time. */
+export async function readInboxAtPace(api: ServerClient, pace: InboxPace, isForCall = false): Promise<Inbox> {
+  const part = isForCall ? pace.forCall() : pace.next();
+  const { controller, close } = part ? followSignals() : followWithin(READING_MS);
+  const end = () => controller.abort();
+  if (part && part.room > SHORT.room) pace.endLongRead = end;
   try {
-    const envelopes = (await api.inbox(sender, part)).filter(isEnvelope);
-    const lengths = envelopes.map(({ ciphertext }) => ciphertext.length);
-    pace?.noteReply(lengths, part, performance.now() - askedAt);
-    return { askedAt, envelopes, isPart: part !== undefined };
+    const inbox = await readInbox(api, undefined, part, controller.signal);
+    pace.noteReply(
+      inbox.envelopes.map(({ ciphertext }) => ciphertext.length),
+      part,
+      performance.now() - inbox.askedAt,
+    );
+    return inbox;
   } catch (failure) {
-    pace?.noteFailure();
+    const isGivenUp = controller.signal.aborted;
+    if (part || isGivenUp) pace.noteSlowness();
+    if (isGivenUp) return readInboxAtPace(api, pace, isForCall);
     throw failure;
+  } finally {
+    close();
+    if (pace.endLongRead === end) pace.endLongRead = undefined;
   }
+}
+
+/** A call can't wait until a recording has come on a slow network. */
+export async function giveWayToCalls({ api, inboxPace, offered }: Messenger): Promise<void> {
+  if (!api || !inboxPace.endLongRead) return;
+  const { envelopes } = await readInbox(api, undefined, SHORT);
+  if (envelopes.some(envelope => isSignal(envelope) && !offered.has(envelopeKey(envelope)))) inboxPace.giveWay();
 }
 
 /** Whether more may wait than one reply could hold. */

@@ -41,6 +41,7 @@ test('a push for a recording is over when that is announced, though the short me
   const bytes = 90_000;
   const voice = { mime: 'audio/mp4', duration: 20, bytes, base64: Buffer.alloc(bytes).toString('base64') };
   await friends[0]!.send('voice', { voice });
+  hub.inboxPace.noteSlowness();
   await hub.start();
   await hub.receiveNativeWake(pushFor('message', 20_000));
   expect([...notices.drawer.values()].map(({ title }) => title)).toEqual(['Boris']);

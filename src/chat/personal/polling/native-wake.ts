@@ -2,7 +2,7 @@ import { nativeSignalReceptionAllowed, type ReceptionContext } from '@/android/r
 import { findMessage } from '@/model/messages/history-merge';
 import type { Messenger } from '../messenger/messenger';
 import type { InboxEnvelope } from '../transport/deliver';
-import { envelopeKey } from './inbox-read';
+import { envelopeKey, giveWayToCalls } from './inbox-read';
 
 const MOST_FOLLOWING = 10;
 
@@ -41,6 +41,7 @@ export const nativeWakeOperations = {
       if (this.pollWork) {
         // It may have asked for the inbox before the message came.
         if (message) this.receiveMessagesNow?.();
+        else giveWayToCalls(this).catch(() => {});
         if ((await pollOrNotice(this.pollWork, message)) === 'finished') return undefined;
       }
       if (!isCurrent()) return undefined;
@@ -50,7 +51,7 @@ export const nativeWakeOperations = {
         this.inboxAt = 0;
         if ((await pollOrNotice(this.poll(), message)) === 'finished') return undefined;
       }
-      await followUp(this, message, isCurrent);
+      if (wake?.kind !== 'call') await followUp(this, message, isCurrent);
     } finally {
       if (this.backgroundMessageWake === message) this.backgroundMessageWake = undefined;
     }
@@ -95,14 +96,14 @@ function pollOrNotice(poll: Promise<void>, message: BackgroundMessageWake | unde
   return message ? Promise.race([poll, message.finished]) : poll;
 }
 
-/** Short messages come first: what had no room beside them comes with polls of their own, right after that. */
+/** On a slow network short messages come first: what had no room beside them comes with polls of their own, right after that. */
 async function followUp(
   hub: Messenger,
   message: BackgroundMessageWake | undefined,
   isCurrent: () => boolean,
 ): Promise<void> {
   const isOver = () => !isCurrent() || hub.server !== 'online' || hub.inboxAt !== 0;
-  for (let polls = 0; polls < MOST_FOLLOWING; polls++) {
+  for (let polls = 0; polls < MOST_FOLLOWING && hub.inboxPace.isSlow; polls++) {
     // The inbox is due again once these are in their chats.
     await pollOrNotice(hub.incoming.drainMessages(), message);
     if (isOver() || (await pollOrNotice(hub.poll(), message)) === 'finished') return;

@@ -8,7 +8,7 @@ import type { Messenger } from '../messenger/messenger';
 import type { InboxEnvelope } from '../transport/deliver';
 import { inBackground } from './background-work';
 import { deliverEnvelopes } from './inbox-delivery';
-import { charactersOf, envelopeKey, type Inbox, isCutShort, isSignal, readInbox } from './inbox-read';
+import { charactersOf, envelopeKey, type Inbox, isCutShort, isSignal, readInboxAtPace } from './inbox-read';
 import { type ReceptionSnapshot, ReceptionSuperseded, requireReception } from './reception-snapshot';
 import { forgetPresence, setServer } from './server-state';
 import { traced } from './traced-step';
@@ -85,7 +85,7 @@ function askForInbox(hub: Messenger, poll: Poll): void {
   setRead(
     poll,
     inboxRevision,
-    traced('inbox', () => readInbox(api, undefined, hub.inboxPace)),
+    traced('inbox', () => readInboxAtPace(api, hub.inboxPace)),
   );
 }
 

@@ -4,7 +4,7 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import type { Messenger } from '../messenger/messenger';
 import type { InboxPace } from './inbox-pace';
-import { type Inbox, readInbox } from './inbox-read';
+import { type Inbox, readInboxAtPace } from './inbox-read';
 import { type PrivacyLists, type PrivacyMarks, privacyMarks } from './privacy-lists';
 
 /** For so long what was read ahead counts as fresh. */
@@ -95,7 +95,7 @@ async function readAhead(api: ServerClient, pace: InboxPace): Promise<PreparedRe
   const [removals, blocks, inbox] = await Promise.all([
     privacy.removals,
     privacy.blocks,
-    readInbox(api, undefined, pace),
+    readInboxAtPace(api, pace, true),
   ]);
   nativeReceptionTrace('js-next-read-done');
   return { removals, blocks, inbox };

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { raceAbort } from '@/basics/abort';
 import { ServerClient } from '@/net/api/client/server-client';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { startServer } from '../../../../server/start';
@@ -112,6 +113,23 @@ test('a hundred messages that no device can take hide nothing of what the same p
     await boris.write(text);
     await vi.waitFor(() => expect(boris.texts(hub)).toContain(text), 5000);
   }
+});
+
+test('on a network that is too slow for all that waits texts come first, and an offer while a recording comes', async () => {
+  const { hub, friends } = await connectedHub(['Boris']);
+  await hub.start();
+  await settled(hub);
+  const read = ServerClient.prototype.inbox;
+  const endless = vi.fn((signal?: AbortSignal) => raceAbort(new Promise<never>(() => {}), signal, ''));
+  vi.spyOn(ServerClient.prototype, 'inbox').mockImplementation(function (this: ServerClient, sender, part, signal) {
+    return part?.room === 2 ** 16 ? read.call(this, sender, part, signal) : endless(signal);
+  });
+  await friends[0]!.write('Hello');
+  await vi.waitFor(() => expect(friends[0]!.texts(hub)).toEqual(['Hello']), 9000);
+  await vi.waitFor(() => expect(endless).toHaveBeenCalledTimes(2), 3000);
+  const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue();
+  const id = await friends[0]!.send('offer', {}, 'signal');
+  await vi.waitFor(() => expect(deliver.mock.calls[0]?.[0]).toMatchObject({ id }), 3000);
 });
 
 /** From now on the server answers the question who is there only when it is told to. */

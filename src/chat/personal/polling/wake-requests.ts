@@ -3,6 +3,7 @@ import { warmQualityAccess } from '@/calls/quality/quality-access';
 import type { InboxTopic } from '@/net/events/messenger-lifecycle';
 import { steadyTimers } from '@/platform/steady-timers';
 import type { Messenger } from '../messenger/messenger';
+import { giveWayToCalls } from './inbox-read';
 
 /** Between two polls: while a call is being connected, while nobody but the poll tells of news, and usually. */
 const CALL_MS = 350;
@@ -38,7 +39,9 @@ export const wakeRequestsOperations = {
     }
     this.wakePending = true;
     if (refresh) this.refreshPending = true;
-    if (hasMessages) this.receiveMessagesNow?.();
+    if (!hasMessages) return;
+    this.receiveMessagesNow?.();
+    giveWayToCalls(this).catch(() => {});
   },
 
   /** Whoever calls while a poll runs gets that one. It never fails. */

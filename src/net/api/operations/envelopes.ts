@@ -58,13 +58,13 @@ export const envelopeOperations = {
     return this.request('/api/envelope', envelope, { signalContext: permit, signal });
   },
 
-  async inbox(this: ServerClient, sender?: string, part?: InboxPart): Promise<unknown[]> {
+  async inbox(this: ServerClient, sender?: string, part?: InboxPart, signal?: AbortSignal): Promise<unknown[]> {
     const query = new URLSearchParams({
       ...(sender !== undefined && { sender }),
       ...(part && { room: String(part.room) }),
       ...(part?.isNewestFirst && { order: 'newest' }),
     }).toString();
-    const reply = await this.request(`/api/inbox${query && `?${query}`}`);
+    const reply = await this.request(`/api/inbox${query && `?${query}`}`, undefined, { signal });
     if (!isRecord(reply) || !Array.isArray(reply.items) || reply.items.length > MOST_ITEMS) {
       throw wrongReply();
     }
