@@ -50,6 +50,13 @@ test('what had no room in a short reply is asked for at once, until all was', ()
   expect(pace.next()).toBeUndefined();
 });
 
+test('short messages that are stuck keep no recording away', () => {
+  const pace = slowPace();
+  pace.noteReply(Array(40).fill(1400), pace.next(), 2300);
+  expect(pace.next()!.room).toBeLessThan(640_000);
+  expect([pace.noteOffer(true, 60_000), pace.next()!.room > 640_000]).toEqual([true, true]);
+});
+
 test('while no message can be taken in, as in a hidden tab, none is fetched in vain again and again', () => {
   const pace = new InboxPace();
   appState.change('background');

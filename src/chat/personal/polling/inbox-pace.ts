@@ -84,6 +84,8 @@ export class InboxPace {
   noteOffer(isStuck: boolean, pause: number): boolean {
     if (performance.now() < this.stuckUntil) return false;
     this.repeats = isStuck ? this.repeats + 1 : 0;
+    // A recording may wait behind it.
+    if (isStuck && this.room !== undefined) this.room = Math.min(this.room * GROWTH, MOST);
     if (this.repeats >= MOST_REPEATS) this.stuckUntil = performance.now() + pause;
     const { mayBringMore } = this;
     this.mayBringMore = false;

@@ -197,7 +197,7 @@ function noteOffer(hub: Messenger, { envelopes, isPart }: Inbox): void {
   const repeated = envelopes.filter(envelope => offered.has(envelopeKey(envelope)));
   hub.offered = new Set([...(isMoreWaiting ? offered : []), ...envelopes.map(envelopeKey)]);
   const pause = repeated.length * REPEATED_MS.envelope + charactersOf(repeated) * REPEATED_MS.character;
-  if (!isPart) hub.inboxPause = pause;
+  hub.inboxPause = pause;
   // What waits for its chat to be loaded, or for the user to come back, isn't stuck.
   const isTried = ({ sender }: InboxEnvelope) => canReceiveForegroundMessages() && hub.dialogs.get(sender)?.initialized;
   const stuck = repeated.filter(isTried);
