@@ -1,11 +1,11 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { groupOf, newPerson } from '@/chat/groups/groups.fixture';
 import { eventually, type FileServer, newFileServer, startChat } from '@/chat/media/file.fixture';
-import { pickedMediaSender, providePickedNotes, sendPicked } from '@/chat/media/outgoing/send-picked';
 import { cached, pickedFile } from '@/chat/media/prepare/photo.fixture';
 import type { OpenChat } from '@/chat/open-chat';
 import { idOf } from '@/chat/personal/conversation/conversation.fixture';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { pickedMediaSender, providePickedNotes, sendPicked } from '@/chat/send-picked';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { enqueueAttachmentJob, pendingAttachmentJobs, removeAttachmentJob } from '@/core/storage/media/attachment-jobs';

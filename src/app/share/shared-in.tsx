@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { requestTogetherChat } from '@/chat/chat-requests';
 import { watchGroups } from '@/chat/groups/runtime/use-groups';
-import { providePickedNotes } from '@/chat/media/outgoing/send-picked';
+import { providePickedNotes } from '@/chat/send-picked';
 import { provideStoryNotes } from '@/chat/stories/story-job';
 import { incomingShares } from '@/platform/shared-content';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';

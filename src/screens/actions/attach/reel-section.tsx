@@ -1,4 +1,4 @@
-import { type PickedMediaSender, sendPicked } from '@/chat/media/outgoing/send-picked';
+import { type PickedMediaSender, sendPicked } from '@/chat/send-picked';
 import { ReelRecorder } from '@/screens/media/capture/reel-recorder';
 
 type ReelSectionProps = { sender: PickedMediaSender; onQueued: () => void; onClose: () => void };

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { awaitLocalMessageSave } from '@/chat/local-save';
-import { type PickedMediaSender, sendPicked } from '@/chat/media/outgoing/send-picked';
 import { discardPicked, type PickedFile, releasePicked } from '@/chat/media/prepare/picked-file';
+import { type PickedMediaSender, sendPicked } from '@/chat/send-picked';
 import { ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES } from '@/core/formats/attachment-limits';
 import type { Contact } from '@/model/contacts/contact-record';
 import { MESSAGE_TEXT_LIMIT, MESSAGE_TOO_LONG } from '@/model/messages/message-records';

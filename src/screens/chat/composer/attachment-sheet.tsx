@@ -1,5 +1,5 @@
-import { pickedMediaSender } from '@/chat/media/outgoing/send-picked';
 import type { OpenChat } from '@/chat/open-chat';
+import { pickedMediaSender } from '@/chat/send-picked';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';

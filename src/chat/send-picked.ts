@@ -11,11 +11,11 @@ import { type AttachmentTask, enqueueAttachmentJob } from '@/core/storage/media/
 import type { MessageOptions } from '@/model/messages/message-records';
 import { ORIGINAL_MEDIA_QUALITY_SETTINGS } from '@/net/api/records/media-quality';
 import { askBeforeLeaving } from '@/platform/app-leaving';
-import type { OutgoingIntent } from '../../outgoing-intent';
-import { prepareNativeAttachment } from '../prepare/attachment';
-import { attachmentPreview } from '../prepare/delivery-preview';
-import { type PickedFile, releasePicked } from '../prepare/picked-file';
-import { fetchMediaQualitySettings } from '../quality/quality-settings';
+import { prepareNativeAttachment } from './media/prepare/attachment';
+import { attachmentPreview } from './media/prepare/delivery-preview';
+import { type PickedFile, releasePicked } from './media/prepare/picked-file';
+import { fetchMediaQualitySettings } from './media/quality/quality-settings';
+import type { OutgoingIntent } from './outgoing-intent';
 import { dispatchPersonalPickedMedia, isPersonalStreamingVideo } from './picked-media';
 
 /** A file on its way into a chat, with the id of its message as far as that has one already. */

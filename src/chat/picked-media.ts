@@ -1,4 +1,4 @@
-import type { PickedFile } from '../prepare/picked-file';
+import type { PickedFile } from './media/prepare/picked-file';
 
 type PickedMedia = Pick<PickedFile, 'kind' | 'roundVideo'>;
 

@@ -3,9 +3,9 @@ import { GroupAudienceChangedError, GroupRevisedError } from '@/chat/groups/conv
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { pendingAttachmentJobs, retryAttachmentJob } from '@/core/storage/media/attachment-jobs';
-import type { OutgoingIntent } from '../../outgoing-intent';
-import { eventually, newFileServer, startChat } from '../file.fixture';
-import { cached, jpeg, pickedFile } from '../prepare/photo.fixture';
+import { eventually, newFileServer, startChat } from './media/file.fixture';
+import { cached, jpeg, pickedFile } from './media/prepare/photo.fixture';
+import type { OutgoingIntent } from './outgoing-intent';
 import { sendPicked } from './send-picked';
 
 beforeEach(async () => {
