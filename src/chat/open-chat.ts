@@ -8,10 +8,10 @@ import type { AnyMessage, MessageOptions, MessageRef } from '@/model/messages/me
 import type { ReactionValue } from '@/model/messages/reactions';
 import type { ChatTargetKey } from '@/model/messages/unsent/drafts';
 import type { GroupVideoSource } from './groups/video/streaming-send';
-import type { StreamingVideoRequest } from './media/outgoing/streaming-video';
 import type { SendLane } from './message-send-queue';
 import type { ComposerSubmission, OutgoingIntent } from './outgoing-intent';
 import type { LiveLocations } from './personal/changes/live-locations';
+import type { StreamingVideoRequest } from './personal/media/outgoing/streaming-video';
 
 /** Names a message of a chat: its own record does. */
 export type NamedMessage = Readonly<MediaMessageRef>;

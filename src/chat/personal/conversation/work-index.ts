@@ -3,7 +3,7 @@ import { compareProfileCovers } from '@/core/formats/special-content';
 import { compareChatMessages, findMessage } from '@/model/messages/history-merge';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
-import { isAwaited } from '../../media/incoming/video-card';
+import { isAwaited } from '../media/incoming/video-card';
 import type { Conversation } from './conversation';
 
 /** What still has to be done for the messages of a history. */

@@ -14,8 +14,8 @@ import {
 } from '@/model/envelopes/social-letter';
 import { CLOCK_TOLERANCE_MS } from '@/model/messages/arrival-time';
 import { reconcileSupport, reconcileTogether } from '../../envelopes/reconcile';
-import { parseFileStatus } from '../../media/incoming/progressive-read';
 import type { Conversation } from '../conversation/conversation';
+import { parseFileStatus } from '../media/incoming/progressive-read';
 import type { SecureSource } from './receive-packet';
 import { asContent, RefusedContentError } from './refused-content';
 import { finishSecureSocialAttachment } from './secure-files';

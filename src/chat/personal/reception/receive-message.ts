@@ -10,8 +10,8 @@ import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
-import { pendingAttachmentMeta } from '../../media/incoming/incoming-files';
 import type { Conversation } from '../conversation/conversation';
+import { pendingAttachmentMeta } from '../media/incoming/incoming-files';
 import type { MessageContent } from './packet-content';
 import type { ReceptionOptions } from './receive-packet';
 

@@ -1,0 +1,215 @@
+import { isAbortError } from '@/basics/abort';
+import { isExactRecord, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
+import { type PeerPacket, seal } from '@/core/crypto/sealed-packets';
+import { type Attachment, FILE_MAX_BYTES, parseAttachment } from '@/core/formats/attachment';
+import { ENVELOPE_BUNDLE_MIME, FILE_PART_BYTES } from '@/core/formats/attachment-limits';
+import { type SealedFilePart, supportsFilePartBinary } from '@/core/formats/file-part-batch';
+import { writeMediaPartBatches } from '@/core/formats/part-pipelines';
+import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
+import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
+import { findMessage } from '@/model/messages/history-merge';
+import { isSentBefore, ServerRequestError } from '@/net/api/client/request-errors';
+import type { ServerClient } from '@/net/api/client/server-client';
+import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
+import { randomBytes } from '@/platform/random';
+import { checkSecureChat } from '@/secure/protocol/chat/active-rule';
+import type { ReelSendHandle } from '../../../media/transfer/send-progress';
+import { guardTransfer } from '../../../media/transfer/transfer-guard';
+import { withMediaTransfer } from '../../../media/transfer/transfer-slots';
+import type { Conversation } from '../../conversation/conversation';
+import { awaitsOrdinarySending } from '../../conversation/work-index';
+import { dropSealedPart, dropSealedParts, type FileUpload, keptSealedParts, sealedPart } from './sealed-parts';
+import { uploadSecurely } from './secure-upload';
+
+/** An own message or envelope, with the file that belongs to it. */
+export type UploadedItem = {
+  readonly id: string;
+  readonly time: number;
+  readonly attachment?: Attachment;
+  readonly secureCheckpoint?: SecureCheckpoint;
+};
+
+/** What the server says when a file is registered. */
+type FileStart = {
+  isDelivered: boolean;
+  /** Parts that it has already. */
+  uploaded: ReadonlySet<unknown>;
+  takesAnnouncements: boolean;
+  batches: ReturnType<typeof acceptedBatches>;
+};
+
+const GONE = 410;
+
+export const fileUploadOperations = {
+  /**
+   * Uploads the file of an own message or envelope, then sends its packet. It goes on where an earlier attempt broke off, with
+   * the same bytes. `published` is called when the peer can see the message while the rest still uploads. True when the server
+   * knows that the peer has the file already.
+   */
+  async uploadFile(
+    this: Conversation,
+    item: UploadedItem,
+    packet: PeerPacket,
+    signal?: AbortSignal,
+    published?: () => void,
+    progress?: ReelSendHandle,
+  ): Promise<boolean> {
+    const { identity, peer, server } = this;
+    if (await checkSecureChat(identity.publicKey, this.secureTarget, true)) {
+      await uploadSecurely(this, item, packet, signal, published, progress);
+      return false;
+    }
+    await assertLegacyWrite(identity.publicKey, { kind: 'peer', peer });
+    this.assertSending(signal);
+    if (!server) throw new Error('Сначала подключите VPS. Файл остался на устройстве.');
+    const attachment = parseAttachment(item.attachment);
+    const trace = beginMediaTransferTrace('send', attachment.bytes);
+    const checkCurrent = guardTransfer(this, 'Профиль изменился. Откройте файл заново.');
+    const check = (stepSignal = signal) => {
+      checkCurrent();
+      this.assertSending(stepSignal);
+    };
+    const upload = { chat: this, id: item.id, time: item.time, attachment, trace, check };
+    try {
+      const isDelivered = await run(upload, server, packet, signal, published, progress);
+      trace.finish('ok');
+      return isDelivered;
+    } catch (error) {
+      trace.finish(this.closed || signal?.aborted || isAbortError(error) ? 'cancelled' : 'error');
+      const isRefused = error instanceof ServerRequestError && error.status === GONE;
+      const message = findMessage(this.messages, { id: item.id, from: 'me' });
+      if (isRefused && !this.closed && message && awaitsOrdinarySending(message)) this.pausedUploads.add(item.id);
+      throw error;
+    }
+  },
+};
+
+async function run(
+  upload: FileUpload,
+  server: ServerClient,
+  packet: PeerPacket,
+  signal: AbortSignal | undefined,
+  published: (() => void) | undefined,
+  progress: ReelSendHandle | undefined,
+): Promise<boolean> {
+  const { chat, id, attachment, check } = upload;
+  const { bytes, parts, delivery } = attachment;
+  const header = await chat.stableEnvelope(packet, seal(packet, chat.identity, randomBytes));
+  check();
+  const reply = await server
+    .beginFile(chat.peer, id, bytes, parts, header, mediaKindOf(packet, attachment))
+    .catch(failure => {
+      // The phone that was lost began it after the backup, and may have been cut off: the server keeps what it lacks.
+      if (!isSentBefore(failure)) throw failure;
+      return {};
+    });
+  const { isDelivered, uploaded, takesAnnouncements, batches } = parseStart(reply);
+  check();
+  if (isDelivered) {
+    progress?.update(bytes);
+    return true;
+  }
+
+  const indexes = Array.from({ length: parts }, (_, index) => index);
+  let acknowledged = 0;
+  const acknowledge = (some: readonly number[]) => {
+    for (const index of some) acknowledged += Math.min(FILE_PART_BYTES, bytes - index * FILE_PART_BYTES);
+    progress?.update(acknowledged);
+  };
+  acknowledge(indexes.filter(index => uploaded.has(index)));
+  if (published && delivery && takesAnnouncements) {
+    const answer = await server.announceFile(id, signal);
+    if (!isRecord(answer) || answer.announced !== true) throw wrongReply();
+    check();
+    published();
+    chat.flushOutbox();
+  }
+  await withMediaTransfer('send', signal, async () => {
+    const missing = indexes.filter(index => !uploaded.has(index));
+    await sendParts(upload, server, missing, batches, signal, acknowledge);
+    progress?.publishing();
+    await chat.transmit(packet, signal);
+  });
+  check();
+  return false;
+}
+
+async function sendParts(
+  upload: FileUpload,
+  server: ServerClient,
+  missing: readonly number[],
+  batches: FileStart['batches'],
+  signal: AbortSignal | undefined,
+  acknowledge: (parts: readonly number[]) => void,
+): Promise<void> {
+  const kept = await keptSealedParts(upload);
+  upload.check(signal);
+  const prepare = (index: number, runSignal?: AbortSignal) => sealedPart(upload, kept, index, runSignal);
+  const send = async (sealed: readonly SealedFilePart[], runSignal?: AbortSignal) => {
+    await post(upload, server, sealed, batches, runSignal);
+    upload.check(runSignal);
+    const sent = sealed.map(({ part }) => part);
+    acknowledge(sent);
+    // The next request needn't wait for that; `dropSealedParts` does.
+    for (const index of sent) void dropSealedPart(upload, index);
+  };
+  // All media of a letter are one file: the largest that there are.
+  const isLetter = upload.attachment.mime === ENVELOPE_BUNDLE_MIME;
+  if (batches) await writeMediaPartBatches(missing, signal, prepare, send, isLetter);
+  else for (const index of missing) await send([await prepare(index)]);
+  await dropSealedParts(upload);
+}
+
+async function post(
+  { id, trace }: FileUpload,
+  server: ServerClient,
+  sealed: readonly SealedFilePart[],
+  batches: FileStart['batches'],
+  signal: AbortSignal | undefined,
+): Promise<void> {
+  if (!batches) {
+    await server.putFilePart(id, sealed[0]!.part, sealed[0]!);
+    return;
+  }
+  requireTaken(await server.putFileParts(id, sealed, { signal, binary: batches === 'binary', trace }), sealed);
+}
+
+/** The server names the parts that it has stored of a batch. */
+export function requireTaken(reply: unknown, sealed: readonly SealedFilePart[]): void {
+  const { ok, uploaded }: UnknownRecord = isRecord(reply) ? reply : {};
+  const isTaken = ok === true && Array.isArray(uploaded) && uploaded.join() === sealed.map(({ part }) => part).join();
+  if (!isTaken) throw wrongReply();
+}
+
+/** A larger file than usual needs the server's leave. */
+function mediaKindOf({ type, data }: PeerPacket, attachment: Attachment): 'video' | 'envelope' | undefined {
+  if (type === 'social' && data.bundle && attachment.bytes > FILE_MAX_BYTES) return 'envelope';
+  const isOrdinary = attachment.kind === 'video' && !attachment.roundVideo && !data.statusStory && !data.profileCover;
+  return isOrdinary ? 'video' : undefined;
+}
+
+function parseStart(reply: unknown): FileStart {
+  if (!isRecord(reply)) throw wrongReply();
+  const { delivered, uploaded, progressiveFile } = reply;
+  return {
+    isDelivered: delivered === true,
+    uploaded: new Set(Array.isArray(uploaded) ? uploaded : []),
+    takesAnnouncements: progressiveFile === 1,
+    batches: acceptedBatches(reply),
+  };
+}
+
+/** How a server takes two parts in one request, as it says at the start of an upload. */
+export function acceptedBatches({
+  filePartBatch: offer,
+  filePartBinaryBatch,
+}: UnknownRecord): 'json' | 'binary' | undefined {
+  const takesBatches =
+    isExactRecord(offer, ['v', 'maxParts', 'maxBodyBytes']) &&
+    offer.v === 1 &&
+    offer.maxParts === 2 &&
+    offer.maxBodyBytes === 1_500_000;
+  if (!takesBatches) return undefined;
+  return supportsFilePartBinary(filePartBinaryBatch) ? 'binary' : 'json';
+}

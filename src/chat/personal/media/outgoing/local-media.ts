@@ -1,0 +1,102 @@
+import { throwIfAborted } from '@/basics/abort';
+import type { Attachment } from '@/core/formats/attachment';
+import {
+  assertAttachmentReady,
+  attachmentFile,
+  type LoadedAttachment,
+  loadAttachment,
+} from '@/core/storage/media/attachment-store';
+import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
+import { guardPreparedMediaContext, type PreparedMediaContext } from '@/core/storage/media/prepared-media';
+import { findMessage } from '@/model/messages/history-merge';
+import { preparedHeader } from '@/model/messages/local/chat-loaders';
+import { type ChatMessage, type HistoryRef, historyKey as nameOf } from '@/model/messages/message-records';
+import type { VideoCopy } from '@/native/streaming-video';
+import { files } from '@/platform/files';
+import { keyValueStore } from '@/platform/key-value-store';
+import { messageDeletionKey } from '../../changes/delete-for-all';
+import { storyDeletionKey } from '../../changes/story-deletion-marks';
+import type { Conversation } from '../../conversation/conversation';
+import { finishSecureAttachment } from '../../reception/secure-files';
+
+export const localMediaOperations = {
+  /** The file of a message, from this device; that of a secure message is fetched when it isn't here yet. */
+  async attachmentData(this: Conversation, message: ChatMessage, signal?: AbortSignal): Promise<LoadedAttachment> {
+    const { identity, peer } = this;
+    const { id, from, attachment } = message;
+    if (!attachment) throw new Error('В сообщении нет файла.');
+    if (message.mediaV2) {
+      const { uri } = await this.mediaV2Resource(message, signal);
+      return { meta: attachment, bytes: await files.read(uri) };
+    }
+    const load = () => loadAttachment(identity, peer, from, id, attachment, signal);
+    try {
+      return await load();
+    } catch (error) {
+      const stored = findMessage(this.messages, message);
+      if (!stored?.secureMedia || stored.deleted) throw error;
+      await finishSecureAttachment(this, stored);
+      return load();
+    }
+  },
+
+  /** The file of a streamed video. One that still comes in can be played from its beginning, and grows meanwhile. */
+  async mediaV2Resource(
+    this: Conversation,
+    ref: HistoryRef,
+    signal: AbortSignal = this.historySignal(),
+  ): Promise<VideoCopy & Pick<Attachment, 'name' | 'mime'>> {
+    const runtime = this.hooks.mediaV2();
+    const message = findMessage(this.messages, ref);
+    if (!runtime || !message?.attachment || !message.mediaV2 || message.deleted) {
+      throw new Error('Локальная копия потокового видео недоступна.');
+    }
+    const { id, from, mediaV2 } = message;
+    const { name, mime, bytes: reserved } = message.attachment;
+    throwIfAborted(signal, 'Загрузка отменена.');
+    if (mediaV2.state === 'open') {
+      const playable = runtime.playableResource(id);
+      if (!playable) throw new Error('Видео ещё готовится к просмотру.');
+      return { uri: playable.uri, bytes: reserved, name, mime };
+    }
+    const { digest, actualBytes: bytes } = mediaV2;
+    const direction = from === 'me' ? 'send' : 'receive';
+    // A restored backup has brought it in parts.
+    const restored = await attachmentFile(this.identity, this.peer, from, id, message.attachment, signal);
+    const copy = restored ?? (await runtime.resource({ transferId: id, direction, digest, bytes, signal }));
+    this.assertOpen();
+    if (!copy?.uri || copy.bytes !== bytes) throw new Error('Локальная копия потокового видео повреждена.');
+    return { uri: copy.uri, bytes, name, mime };
+  },
+
+  /** What keeps the prepared copy of a message's media from being shown once the message is gone. */
+  preparedMediaContext(this: Conversation, message: ChatMessage): PreparedMediaContext {
+    const { identity, peer, historyKey } = this;
+    const { id, from } = message;
+    const header = preparedHeader(message);
+    const requireShown = () => {
+      this.assertOpen();
+      const stored = findMessage(this.messages, message);
+      const isExpired = (stored?.statusStory?.expiresAt ?? Number.POSITIVE_INFINITY) <= Date.now();
+      if (!stored || stored.deleted || isExpired || preparedHeader(stored) !== header) {
+        throw new Error('Медиа больше недоступно.');
+      }
+      return stored;
+    };
+    const context: PreparedMediaContext = {
+      identity,
+      scope: `personal:${peer}`,
+      assertAvailable: async () => {
+        const { statusStory } = requireShown();
+        await assertAttachmentReady(identity, peer, from, id);
+        const marks = [`${historyKey}:deleted:${nameOf(message)}`, mediaRemovedKey(identity.publicKey, peer, message)];
+        if (from === 'me') marks.push(messageDeletionKey(this, id));
+        if (statusStory) marks.push(storyDeletionKey(historyKey, from, statusStory.id));
+        const found = await keyValueStore.multiGet(marks);
+        if (found.some(([, mark]) => mark !== null)) throw new Error('Медиа удалено.');
+        requireShown();
+      },
+    };
+    return guardPreparedMediaContext(context, message);
+  },
+};

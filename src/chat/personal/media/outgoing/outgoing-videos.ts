@@ -1,0 +1,171 @@
+import { createSingleFlight } from '@/basics/single-flight';
+import { sameRecord } from '@/model/messages/history-lists';
+import { findMessage } from '@/model/messages/history-merge';
+import type { ChatMessage } from '@/model/messages/message-records';
+import type { MediaV2Runtime } from '../../../media/runtime/native-runtime';
+import type { MediaV2SenderControl } from '../../../media/transfer/content-key';
+import {
+  type MediaV2FinalManifest,
+  type MediaV2Plan,
+  parseMediaV2FinalManifest,
+  parseMediaV2OpenManifest,
+  parseMediaV2Plan,
+} from '../../../media/transfer/records';
+import { retryMediaV2Finalize } from '../../../media/transfer/retry';
+import type { MediaV2AuthenticatedControl } from '../../../media/transfer/sealed-headers';
+import type { ChatCore } from '../../conversation/chat-core';
+import type { Conversation } from '../../conversation/conversation';
+import { loadMediaV2Resume, type MediaV2OutgoingResume, removeMediaV2Resume } from './resume-record';
+import type { StreamingVideoRequest } from './streaming-video';
+import { mediaV2OutgoingBinding } from './video-binding';
+import { createMediaV2Job, type MediaV2Job } from './video-job';
+import { commitMediaV2ResumeFinal, finishMediaV2TerminalCancel, recoverMediaV2Outgoing } from './video-recovery';
+
+/** A chat that sends videos: beside its outbox, with whose messages they share the places, the attempts and the failures. */
+export type VideoSendingChat = ChatCore &
+  Pick<Conversation, 'messageSendQueue' | 'messageRetries' | 'outgoingErrors'> & {
+    flushOutbox(): void;
+    sendStreamingVideo(request: StreamingVideoRequest): Promise<void>;
+  };
+
+/** The own streamed videos, until the server has all of them. */
+export class OutgoingVideos {
+  /** Those that are being sent, or could go on at once. */
+  readonly mediaV2Jobs = new Map<string, MediaV2Job>();
+  private readonly resumes = createSingleFlight<void>();
+
+  constructor(readonly chat: VideoSendingChat) {}
+
+  /** Goes on where a video stood; after a restart of the app from what is stored of it. */
+  async retry({ id, mediaV2, mediaV2SendCancelled }: ChatMessage): Promise<void> {
+    if (mediaV2SendCancelled) throw new Error('Не доставлено');
+    if (mediaV2?.state === 'open') await (this.mediaV2Jobs.get(id)?.run() ?? this.resumeMediaV2Outgoing(id));
+  }
+
+  /**
+   * The receipt of the peer may come when the server's answer was lost, or the app has ended before it. Such a video has
+   * nothing left to be sent, and nobody would press a button for it.
+   */
+  finishDeliveredVideos(): void {
+    const { chat } = this;
+    for (const { id, from, deleted, status, mediaV2 } of chat.messages) {
+      const isStuck = from === 'me' && !deleted && status === 'delivered' && mediaV2?.state === 'open';
+      if (isStuck && !chat.messageRetries.has(id)) {
+        this.resumes(id, () => finishDelivered(chat, id)).catch(() => {});
+      }
+    }
+  }
+
+  /** Its message is being deleted. */
+  cancel(id: string): void {
+    this.mediaV2Jobs.get(id)?.cancel();
+    this.mediaV2Jobs.delete(id);
+  }
+
+  close(): void {
+    for (const job of this.mediaV2Jobs.values()) job.cancel();
+    this.mediaV2Jobs.clear();
+  }
+
+  /** What can't go on begins anew as another message, in the place of this one. */
+  private resumeMediaV2Outgoing(id: string): Promise<void> {
+    return this.resumes(id, () => resume(this, id));
+  }
+}
+
+async function finishDelivered(chat: ChatCore, id: string): Promise<void> {
+  const record = await loadMediaV2Resume(chat, id);
+  if (record?.final) await finishEncoded(chat, id, { ...record, final: record.final });
+}
+
+async function resume(videos: OutgoingVideos, id: string): Promise<void> {
+  const { chat } = videos;
+  const runtime = chat.hooks.mediaV2();
+  const message = findMessage(chat.messages, { id, from: 'me' });
+  if (!runtime || !message?.mediaV2 || !message.attachment || message.deleted) {
+    throw new Error('Обновите Rivu: очередь потокового видео недоступна.');
+  }
+  const record = await loadMediaV2Resume(chat, id);
+  if (!record) {
+    throw new Error(
+      'Не удалось автоматически восстановить отправку видео. Оставьте исходник на устройстве и обновите Rivu.',
+    );
+  }
+  const signal = chat.historySignal();
+  const { final, manifest, attachment, options, time } = record;
+  if (record.terminalCancelPending || record.cancelled) {
+    return finishMediaV2TerminalCancel(videos, id, record, signal);
+  }
+  if (final) return finishEncoded(chat, id, { ...record, final });
+
+  const { mode, producer } = await runtime.resumeOutgoing({ transferId: id, signal });
+  chat.assertOpen();
+  if (mode === 'restart') {
+    const { caption, delivery } = attachment;
+    return chat.sendStreamingVideo({ source: producer, caption, delivery, options, replaces: id });
+  }
+  const plan = parseMediaV2Plan(await producer.inspect(signal));
+  if (!sameRecord(plan, planOf(record))) throw new Error('Нативная очередь видео изменилась после перезапуска.');
+  const { checkpoint } = manifest;
+  const video = { id, time, checkpoint, attachment, options, signal };
+  const { transport, authenticated } = await mediaV2OutgoingBinding(chat, video);
+  const crypto = reopenedControl(runtime, record, authenticated);
+  await createMediaV2Job(videos, { ...video, plan, producer, crypto, transport }).run();
+}
+
+function planOf({ manifest }: MediaV2OutgoingResume): MediaV2Plan {
+  const { v, id, sender, recipient, kind, checkpoint, ...plan } = manifest;
+  return parseMediaV2Plan(plan);
+}
+
+/** All was uploaded: what may be missing is that the server knows it. */
+async function finishEncoded(
+  chat: ChatCore,
+  id: string,
+  record: MediaV2OutgoingResume & { final: MediaV2FinalManifest },
+): Promise<void> {
+  let isDelivered = false;
+  if (record.finalBox) {
+    const reply = await recoverMediaV2Outgoing(chat, id, record, chat.historySignal());
+    isDelivered = reply.delivered;
+    if (!reply.delivered && reply.state === 'open') await finalize(chat, id, record);
+  }
+  await commitMediaV2ResumeFinal(chat, id, record, isDelivered ? 'delivered' : 'queued');
+  await removeMediaV2Resume(chat, id);
+}
+
+async function finalize(
+  chat: ChatCore,
+  id: string,
+  { manifest, time, attachment, options, final, finalBox }: MediaV2OutgoingResume & { final: MediaV2FinalManifest },
+): Promise<void> {
+  const { checkpoint, sender, recipient } = manifest;
+  const signal = chat.historySignal();
+  const { transport } = await mediaV2OutgoingBinding(chat, { id, checkpoint, time, attachment, options, signal });
+  const { actualBytes, actualSegments } = final;
+  const request = { sender, recipient, id, checkpoint, actualBytes, actualSegments, box: finalBox!, signal };
+  await retryMediaV2Finalize(() => transport.finalize(request), signal);
+}
+
+/** The key that the transfer began with, and the header that was sealed then: the peer may have that already. */
+function reopenedControl(
+  { keys }: MediaV2Runtime,
+  { manifest, box }: MediaV2OutgoingResume,
+  authenticated: MediaV2AuthenticatedControl,
+): MediaV2SenderControl {
+  let reopened: string | undefined;
+  return {
+    async begin(given, signal) {
+      if (!sameRecord(parseMediaV2OpenManifest(given), manifest)) {
+        throw new Error('Описание возобновлённого видео изменилось.');
+      }
+      reopened = await keys.reopenSenderKey({ transferId: manifest.id, signal });
+      return { handle: reopened, box };
+    },
+    async finish(handle, final, signal) {
+      if (handle !== reopened) throw new Error('Ключ возобновлённого видео изменился.');
+      return authenticated.sealFinal({ v: 2, manifest: parseMediaV2FinalManifest(final) }, signal);
+    },
+    release: (handle, keep) => keys.release(handle, keep),
+  };
+}

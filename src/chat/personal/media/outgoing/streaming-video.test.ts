@@ -1,0 +1,154 @@
+import { beforeEach, expect, test } from 'vitest';
+import { device as phone, resetDevice } from '@/core/crypto/profile/device.fixture';
+import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { attachmentBlobs } from '@/core/storage/media/blob-store';
+import { removeContact } from '@/model/contacts/contact-removal';
+import { eventually } from '../../../media/file.fixture';
+import { MediaV2TerminalProducerError } from '../../../media/transfer/failures';
+import { createRelay, plan } from '../../../media/transfer/transfer.fixture';
+import { startVideoChat, videoDevice, videoServer } from '../../../media/video-chat.fixture';
+import { newFriend } from '../../conversation/conversation.fixture';
+
+const picked = { kind: 'video', name: 'lake.mov', uri: 'file:///lake.mov', size: plan.sourceBytes } as const;
+
+beforeEach(async () => {
+  resetDevice();
+  await nativeProfile.initialize();
+});
+
+async function start() {
+  const relay = createRelay();
+  const server = videoServer(newFriend(), relay);
+  const device = videoDevice(relay);
+  return { relay, server, device, ...(await startVideoChat(server, device)) };
+}
+
+const recordsOf = () => [...phone.disk.keys()].filter(key => key.includes(':media-v2-'));
+
+test('a video is sent, and its record goes', async () => {
+  const { chat, relay, device } = await start();
+  await chat.sendStreamingVideo({ source: picked, caption: ' The lake ' });
+  expect(chat.messages).toMatchObject([
+    { status: 'queued', text: 'The lake', attachment: { bytes: 6000 }, mediaV2: { state: 'final', actualSegments: 3 } },
+  ]);
+  expect([relay.state, device.film.told.at(-1), recordsOf()]).toEqual(['final', 'release', []]);
+});
+
+test('nothing is left of a video that could not be stored', async () => {
+  const { chat, device } = await start();
+  device.beforeKey = async () => {
+    throw new Error('No key');
+  };
+  await expect(chat.sendStreamingVideo({ source: picked })).rejects.toThrow('No key');
+  expect([chat.messages, recordsOf(), await attachmentBlobs.keys('file:')]).toEqual([[], [], []]);
+  expect(device.film.told).toEqual(['cancel']);
+  // Others don't wait for it.
+  device.beforeKey = async () => {};
+  await chat.sendStreamingVideo({ source: picked });
+});
+
+test('a video that begins anew after a restart is never lost: its old message stays until the new one is stored', async () => {
+  const { chat: first, relay, server, device } = await start();
+  relay.onUpload = () => new Promise(() => {});
+  first.sendStreamingVideo({ source: picked, caption: 'The lake' }).catch(() => {});
+  await eventually(() => expect(relay.uploads).not.toEqual([]));
+  const [old] = first.messages;
+  await first.closeAndWait();
+  // The user hasn't given it up by closing the app.
+  expect([device.film.told, device.released, relay.calls]).toEqual([['pause'], [true], ['start']]);
+
+  const { chat, shown } = await startVideoChat(server, device);
+  device.beforeKey = async () => {
+    throw new Error('No key');
+  };
+  await expect(chat.retry(old!.id)).rejects.toThrow('No key');
+  expect(shown.messages).toMatchObject([{ id: old!.id, status: 'pending' }]);
+  expect([device.film.told, device.removed]).toEqual([['pause'], []]);
+
+  device.beforeKey = async () => {};
+  relay.onUpload = async () => {};
+  await chat.retry(old!.id);
+  expect(shown.messages).toMatchObject([{ status: 'queued', text: 'The lake' }]);
+  expect(shown.messages[0]!.id).not.toBe(old!.id);
+  await eventually(() => expect(server.revoked).toContain(old!.id));
+  expect(device.removed).toEqual([]);
+});
+
+test('a video whose encoding survived the restart goes on with its key and its header', async () => {
+  const { chat: first, relay, server, device } = await start();
+  relay.onUpload = () => new Promise(() => {});
+  first.sendStreamingVideo({ source: picked }).catch(() => {});
+  await eventually(() => expect(relay.uploads).not.toEqual([]));
+  const { header } = relay;
+  await first.closeAndWait();
+
+  device.isRestarted = false;
+  relay.onUpload = async () => {};
+  relay.onFinalize = async () => {
+    throw new Error('The server is gone');
+  };
+  const second = await startVideoChat(server, device);
+  const { id } = second.chat.messages[0]!;
+  await expect(second.chat.retry(id)).rejects.toThrow('The server is gone');
+  expect(relay.header).toEqual(header);
+  expect(second.chat.outgoingError(id)).toBe('The server is gone');
+  await second.chat.closeAndWait();
+
+  // All that is missing by now is the server's word.
+  relay.onFinalize = async () => {};
+  relay.uploads.length = 0;
+  const third = await startVideoChat(server, device);
+  await third.chat.retry(id);
+  expect(third.chat.messages).toMatchObject([{ id, status: 'queued', mediaV2: { state: 'final' } }]);
+  expect([relay.uploads, relay.state, recordsOf()]).toEqual([[], 'final', []]);
+});
+
+test('a video is finished by the receipt of the peer when the answer of the server was lost', async () => {
+  const { chat, relay, friend, identity } = await start();
+  relay.onFinalize = async () => {
+    relay.state = 'open';
+    throw new Error('The server is gone');
+  };
+  await expect(chat.sendStreamingVideo({ source: picked })).rejects.toThrow('The server is gone');
+  const { id } = chat.messages[0]!;
+  relay.state = 'delivered';
+  await chat.deliver(friend.envelope(friend.packet(identity.publicKey, 'receipt', { messageId: id })));
+  await eventually(() => expect(chat.messages).toMatchObject([{ status: 'delivered', mediaV2: { state: 'final' } }]));
+  await eventually(() => expect(recordsOf()).toEqual([]));
+});
+
+test('a video that can not be encoded any further says so, and its source stays as long as its message', async () => {
+  const { chat, device, relay } = await start();
+  device.beforeStep = async () => {
+    throw new MediaV2TerminalProducerError('other');
+  };
+  await expect(chat.sendStreamingVideo({ source: picked })).rejects.toThrow('next:other');
+  expect(chat.messages).toMatchObject([{ status: 'pending', mediaDownload: 'failed', mediaV2SendCancelled: true }]);
+  expect([relay.calls, device.film.told, device.released]).toEqual([['start', 'cancel'], ['pause'], [false]]);
+  const { id } = chat.messages[0]!;
+  await expect(chat.retry(id)).rejects.toThrow('Не доставлено');
+  await chat.deleteMessages([{ id, from: 'me' }]);
+  expect(device.removed).toEqual([id]);
+});
+
+test('a contact who is removed takes the videos of the chat along', async () => {
+  const { chat, device, friend } = await start();
+  await chat.sendStreamingVideo({ source: picked });
+  const { id } = chat.messages[0]!;
+  await chat.closeAndWait();
+  await removeContact(friend.key);
+  expect([device.removed, await attachmentBlobs.keys('file:')]).toEqual([[id], []]);
+});
+
+test.each(['me', 'all'] as const)('a video that is deleted for %s while it is sent leaves nothing', async scope => {
+  const { chat, shown, relay, server, device } = await start();
+  relay.onUpload = () => new Promise(() => {});
+  const sending = chat.sendStreamingVideo({ source: picked }).catch((error: Error) => error.name);
+  await eventually(() => expect(relay.uploads).not.toEqual([]));
+  const { id } = chat.messages[0]!;
+  await chat.deleteMessages([{ id, from: 'me' }], scope);
+  expect(await sending).toBe('AbortError');
+  await eventually(() => expect(server.revoked).toContain(id));
+  expect([shown.messages, recordsOf(), await attachmentBlobs.keys('file:')]).toEqual([[], [], []]);
+  expect([device.film.told, device.released, device.removed[0]]).toEqual([['pause', 'cancel'], [false], id]);
+});

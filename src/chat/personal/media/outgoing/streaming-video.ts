@@ -1,0 +1,168 @@
+import { attachmentLabel } from '@/core/formats/attachment';
+import type { AttachmentDelivery } from '@/core/formats/progressive-preview';
+import { markStreamedVideo, unmarkStreamedVideo } from '@/core/storage/media/streamed-video-marks';
+import { assertStreamable, parseMessageOptions } from '@/model/messages/message-options';
+import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
+import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
+import { randomBytes } from '@/platform/random';
+import { prepareSecureChat } from '@/secure/protocol/chat/sending';
+import type { NativeProducer } from '../../../media/runtime/native-producer';
+import type { MediaV2Runtime } from '../../../media/runtime/native-runtime';
+import { type PickedVideo, videoBeginnings } from '../../../media/runtime/picked-video';
+import { createMediaV2SenderControl } from '../../../media/transfer/content-key';
+import { isMediaV2Producer } from '../../../media/transfer/receive-journal';
+import {
+  type MediaV2Checkpoint,
+  type MediaV2OpenManifest,
+  type MediaV2Plan,
+  parseMediaV2Plan,
+} from '../../../media/transfer/records';
+import { mediaV2PairEpoch } from '../../../media/transfer/transfer-guard';
+import type { Conversation } from '../../conversation/conversation';
+import { type OutgoingClaim, withAudience } from '../../sending/accept-message';
+import { removeMediaV2Resume, saveMediaV2Resume } from './resume-record';
+import { mediaV2OutgoingBinding } from './video-binding';
+import { createMediaV2Job, type OutgoingVideo } from './video-job';
+
+export type StreamingVideoRequest = {
+  /** What was picked, or a producer that is ready to go. */
+  readonly source: PickedVideo | NativeProducer;
+  /** The best quality that there is. */
+  readonly hd?: boolean;
+  readonly caption?: string | undefined;
+  /** The little picture that the own message shows until the video is sent. It never leaves the device. */
+  readonly delivery?: AttachmentDelivery | Promise<AttachmentDelivery> | undefined;
+  readonly options?: MessageOptions | undefined;
+  readonly signal?: AbortSignal;
+  /** The message is in the history. */
+  saved?(id: string): void;
+  /** An own message that this one takes the place of. It is deleted for both sides once this one is stored, not before. */
+  readonly replaces?: string;
+};
+
+const KEY_BYTES = 32;
+
+export const streamingVideoOperations = {
+  /**
+   * Sends a video while it is still being encoded. Before its message is stored a failure leaves nothing behind; from then on
+   * the message shows how it goes. Resolves with the first attempt.
+   */
+  async sendStreamingVideo(this: Conversation, request: StreamingVideoRequest): Promise<void> {
+    this.assertOpen();
+    const runtime = this.hooks.mediaV2();
+    if (!runtime) throw new Error('Обновите Rivu: потоковая отправка видео недоступна в этой сборке.');
+    const { identity, peer } = this;
+    const options = parseMessageOptions(request.options ?? {}, [identity.publicKey, peer]);
+    assertStreamable(options);
+    const { signal = this.historySignal(), replaces } = request;
+    const claim = this.claimOutgoing('media');
+    const video = await storeVideo(this, runtime, { ...request, options, signal }, claim);
+    request.saved?.(video.id);
+    // One that can't be deleted now stays, and the user can delete it.
+    if (replaces !== undefined) await this.deleteMessages([{ id: replaces, from: 'me' }], 'all').catch(() => {});
+    await createMediaV2Job(this.outgoingVideos, video).run();
+  },
+};
+
+/** Stores the message of a video that is ready to be sent. After a failure nothing is left of it. */
+async function storeVideo(
+  chat: Conversation,
+  runtime: MediaV2Runtime,
+  request: StreamingVideoRequest & { readonly options: MessageOptions; readonly signal: AbortSignal },
+  { intent, place }: OutgoingClaim,
+): Promise<OutgoingVideo> {
+  const { identity, peer } = chat;
+  const { options, signal } = request;
+  const { id, time } = intent;
+  /** What has been begun, to be undone after a failure: the last first. */
+  const begun: (() => unknown)[] = [];
+  try {
+    const { producer, plan, caption } = await openSource(runtime, request, id, begun);
+    const { name, reservedBytes, maxSegments, sourceBytes, durationMs, segmentDurationMs } = plan;
+    const attachment = {
+      ...mediaV2ProvisionalAttachment({ name, reservedBytes, ...(caption && { caption }) }),
+      delivery: (await request.delivery) ?? { v: 1 },
+    };
+    // Whether an ordinary chat may be written to, its own binding asks.
+    const audience = await prepareSecureChat(identity.publicKey, chat.secureTarget, true);
+    const checkpoint: MediaV2Checkpoint = audience
+      ? { protocol: 'secure-v3', ...audience }
+      : { protocol: 'pair-v2', epoch: mediaV2PairEpoch(chat) };
+    const video = { id, time, checkpoint, attachment, options };
+    const { transport, authenticated } = await mediaV2OutgoingBinding(chat, { ...video, signal });
+
+    begun.push(() => unmarkStreamedVideo(identity, peer, 'me', id));
+    await markStreamedVideo(identity, peer, 'me', id);
+    const randomKey = () => randomBytes(KEY_BYTES);
+    const crypto = createMediaV2SenderControl({ randomKey, authenticated, native: runtime.keys });
+    const manifest: MediaV2OpenManifest = {
+      v: 2,
+      id,
+      sender: identity.publicKey,
+      recipient: peer,
+      kind: 'video',
+      checkpoint,
+      ...plan,
+    };
+    const { handle, box } = await videoBeginnings.run('', async () => {
+      await producer.begin?.(signal);
+      return crypto.begin(manifest, signal);
+    });
+    begun.push(() => crypto.release(handle, false));
+
+    // The record first: without it the message could never be sent again.
+    begun.push(() => removeMediaV2Resume(chat, id));
+    await saveMediaV2Resume(chat, { v: 1, time, manifest, attachment, options, box });
+    const { replaces } = request;
+    if (replaces !== undefined) {
+      // From here on the film belongs to the new message, and the old one may go without it.
+      begun.push(() => markStreamedVideo(identity, peer, 'me', replaces));
+      await unmarkStreamedVideo(identity, peer, 'me', replaces);
+    }
+    const message: ChatMessage = {
+      id,
+      from: 'me',
+      text: attachmentLabel(attachment),
+      attachment,
+      mediaV2: { v: 2, state: 'open', sourceBytes, reservedBytes, maxSegments, durationMs, segmentDurationMs },
+      time,
+      status: 'pending',
+      ...options,
+    };
+    await chat.serialize(() => chat.appendOutgoing(withAudience(message, audience)));
+    place.phase = 'committed';
+    return { ...video, plan, producer, crypto, transport, signal };
+  } catch (error) {
+    for (const undo of begun.reverse()) {
+      try {
+        await undo();
+      } catch {}
+    }
+    place.phase = 'reserved';
+    intent.cancel();
+    throw error;
+  }
+}
+
+type OpenedSource = { producer: NativeProducer; plan: MediaV2Plan; caption: string | undefined };
+
+async function openSource(
+  runtime: MediaV2Runtime,
+  { source, hd = false, caption, signal }: StreamingVideoRequest & { readonly signal: AbortSignal },
+  transferId: string,
+  begun: (() => unknown)[],
+): Promise<OpenedSource> {
+  if (isMediaV2Producer(source)) {
+    // Whoever opened it may have the only copy of the video: it goes on another time.
+    begun.push(() => source.pause?.(transferId));
+    return { producer: source, plan: parseMediaV2Plan(await source.inspect(signal)), caption };
+  }
+  if (source.kind !== 'video' || source.roundVideo) {
+    throw new Error('Потоковая отправка предназначена для обычного видео.');
+  }
+  const producer = await runtime.preparePicked({ file: source, hd, transferId, signal });
+  begun.push(() => producer.abort?.() ?? producer.cancel?.(transferId));
+  const plan = parseMediaV2Plan(await producer.inspect(signal));
+  if (plan.sourceBytes !== source.size) throw new Error('Исходное видео изменилось во время подготовки.');
+  return { producer, plan, caption: caption ?? source.caption };
+}

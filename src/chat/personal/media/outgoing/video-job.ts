@@ -1,0 +1,204 @@
+import { followSignals, isAbortError } from '@/basics/abort';
+import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
+import { sameRecord } from '@/model/messages/history-lists';
+import { findMessage } from '@/model/messages/history-merge';
+import type { MediaV2SenderControl } from '../../../media/transfer/content-key';
+import { MediaV2TerminalProducerError } from '../../../media/transfer/failures';
+import type { MediaV2Producer } from '../../../media/transfer/native-side';
+import type { MediaV2Plan } from '../../../media/transfer/records';
+import type { MediaV2SendOptions, MediaV2SendResult } from '../../../media/transfer/send-options';
+import { beginReelSendProgress, type ReelSendHandle } from '../../../media/transfer/send-progress';
+import { sendMediaV2 } from '../../../media/transfer/sender';
+import type { MediaV2SenderTransport } from '../../../media/transfer/transport';
+import type { ChatCore } from '../../conversation/chat-core';
+import type { OutgoingVideos, VideoSendingChat } from './outgoing-videos';
+import {
+  changeMediaV2Resume,
+  loadMediaV2Resume,
+  type MediaV2OutgoingResume,
+  removeMediaV2Resume,
+} from './resume-record';
+import type { BoundVideo } from './video-binding';
+import { commitMediaV2ResumeFinal, commitSentVideo, freeLane, markMediaV2OutgoingCancelled } from './video-recovery';
+
+/** A video whose message is stored, with all that its transfer needs. */
+export type OutgoingVideo = BoundVideo & {
+  readonly plan: MediaV2Plan;
+  readonly producer: MediaV2Producer;
+  readonly crypto: MediaV2SenderControl;
+  readonly transport: MediaV2SenderTransport;
+  readonly signal: AbortSignal;
+};
+
+export type MediaV2Job = {
+  /** Sends the video, or joins the attempt that is running. */
+  run(): Promise<void>;
+  /** The message is being deleted, or the chat closes: ends the attempt that is running. */
+  cancel(): void;
+};
+
+type CancelMark = Pick<MediaV2OutgoingResume, 'terminalCancelPending' | 'cancelled'>;
+
+/** The sending of one video. It stays with the chat until it has succeeded or can't: a retry goes on where it stood. */
+export function createMediaV2Job(videos: OutgoingVideos, video: OutgoingVideo): MediaV2Job {
+  const { chat } = videos;
+  const { id, signal } = video;
+  let running: AbortController | undefined;
+  let isDeleted = false;
+  const kept = keptUntilDeleted(chat, video, () => isDeleted);
+  const attempt = async () => {
+    const { controller, close } = followSignals(signal, chat.historySignal());
+    running = controller;
+    chat.outgoingErrors.delete(id);
+    try {
+      await sendVideo(videos, kept, controller.signal);
+    } finally {
+      close();
+      // It may have written something since.
+      if (isDeleted) await chat.hooks.mediaV2()?.removeTransfer(id, 'send');
+      chat.messageRetries.delete(id);
+      chat.publishMessages();
+      videos.finishDeliveredVideos();
+    }
+  };
+  const job: MediaV2Job = {
+    run() {
+      const held = chat.messageRetries.get(id) ?? attempt();
+      chat.messageRetries.set(id, held);
+      chat.publishMessages();
+      return held;
+    },
+    cancel() {
+      isDeleted = !chat.closed;
+      running?.abort();
+    },
+  };
+  videos.mediaV2Jobs.set(id, job);
+  return job;
+}
+
+async function sendVideo(videos: OutgoingVideos, video: OutgoingVideo, signal: AbortSignal): Promise<void> {
+  const { chat, mediaV2Jobs } = videos;
+  const { id, attachment } = video;
+  const progress = beginReelSendProgress(chat, id, attachment.bytes);
+  try {
+    const result = await sendMediaV2(sendOptions(chat, video, signal, progress));
+    chat.assertSending(signal);
+    await storeResult(chat, video, result);
+    await removeMediaV2Resume(chat, id);
+    progress.finish();
+    mediaV2Jobs.delete(id);
+    freeLane(chat, id);
+  } catch (error) {
+    progress.fail();
+    if (chat.messageSendQueue.deferPending(id)) chat.flushOutbox();
+    if (isFinalFailure(error)) mediaV2Jobs.delete(id);
+    if (!chat.closed) await noteFailure(videos, id, error as Error);
+    throw error;
+  }
+}
+
+function sendOptions(
+  chat: VideoSendingChat,
+  { id, time, checkpoint, plan, producer, crypto, transport }: OutgoingVideo,
+  signal: AbortSignal,
+  progress: ReelSendHandle,
+): MediaV2SendOptions {
+  const { identity, peer, hooks } = chat;
+  const change = (text: string, next: (record: MediaV2OutgoingResume) => MediaV2OutgoingResume | undefined) =>
+    changeMediaV2Resume(chat, id, record => {
+      const changed = record && next(record);
+      if (!changed) throw new Error(text);
+      return changed;
+    });
+  const changeCancel = (isExpected: (record: MediaV2OutgoingResume) => boolean, mark: CancelMark) =>
+    change('Очередь отмены потокового видео потеряна.', record => {
+      const { terminalCancelPending: _, ...rest } = record;
+      return !record.final && !record.cancelled && isExpected(record) ? { ...rest, ...mark } : undefined;
+    });
+  return {
+    sender: identity.publicKey,
+    recipient: peer,
+    id,
+    checkpoint,
+    producer,
+    crypto,
+    transport,
+    signal,
+    assertCurrent: () => chat.assertSending(signal),
+    assertCancelCurrent: () => chat.assertOpen(),
+    adaptiveUploadBatches: hooks.mediaV2()?.adaptiveUploadBatches ?? false,
+    timing: beginMediaTransferTrace('send'),
+    onOpen: ({ manifest, box }) =>
+      change('Очередь потокового видео относится к другой отправке.', record => {
+        const isSame = record.time === time && sameRecord([record.manifest, record.box], [manifest, box]);
+        return isSame && !record.terminalCancelPending && !record.cancelled ? record : undefined;
+      }),
+    onPublished: () => freeLane(chat, id),
+    onFinalPrepared: ({ manifest, box }) =>
+      change('Очередь потокового видео потеряна.', record => ({ ...record, final: manifest, finalBox: box })),
+    onTerminalCancelIntent: () => changeCancel(() => true, { terminalCancelPending: true }),
+    onTerminalCancelled: () => changeCancel(record => !!record.terminalCancelPending, { cancelled: true }),
+    onProgress({ phase, uploadedBytes }) {
+      if (phase === 'finalizing') progress.publishing();
+      else if (uploadedBytes > 0) progress.update(Math.min(plan.reservedBytes, uploadedBytes));
+    },
+  };
+}
+
+/**
+ * A transfer that ends, whyever, takes nothing along: what the device holds may be the only copy of the video, and it goes with
+ * its message. A chat that closes also keeps the key, with which a later run of the app goes on.
+ */
+function keptUntilDeleted(chat: ChatCore, video: OutgoingVideo, isDeleted: () => boolean): OutgoingVideo {
+  const { plan, producer, crypto } = video;
+  return {
+    ...video,
+    producer: {
+      inspect: async () => plan,
+      produce: options => producer.produce(options),
+      pause: async id => producer.pause?.(id),
+      async cancel(id) {
+        if (isDeleted()) await producer.cancel?.(id);
+      },
+      release: async id => producer.release?.(id),
+    },
+    crypto: {
+      begin: (...start) => crypto.begin(...start),
+      finish: (...end) => crypto.finish(...end),
+      release: (handle, keep) => crypto.release(handle, keep || chat.closed),
+    },
+  };
+}
+
+async function storeResult(chat: ChatCore, video: OutgoingVideo, result: MediaV2SendResult): Promise<void> {
+  const { id, plan, attachment } = video;
+  if ('actualBytes' in result) return commitSentVideo(chat, id, attachment, { ...plan, ...result }, 'queued');
+  const isFinal = findMessage(chat.messages, { id, from: 'me' })?.mediaV2?.state === 'final';
+  if (result.delivered && isFinal) {
+    return chat.changeMessage({ id, from: 'me' }, card => ({ ...card, status: 'delivered' }));
+  }
+  const record = await loadMediaV2Resume(chat, id);
+  if (!record?.final) {
+    throw new Error(
+      result.delivered
+        ? 'Видео доставлено, но локальный итог не сохранился.'
+        : 'Сервер принял видео, но локальный итог не сохранился.',
+    );
+  }
+  await commitMediaV2ResumeFinal(chat, id, record, result.delivered ? 'delivered' : 'queued');
+}
+
+/** With such a failure the transfer is over: a retry has to begin with the stored record. */
+function isFinalFailure(error: unknown): boolean {
+  const isRestart = error instanceof Error && error.name === 'MediaV2RestartRequired';
+  return isAbortError(error) || isRestart || error instanceof MediaV2TerminalProducerError;
+}
+
+async function noteFailure(videos: OutgoingVideos, id: string, error: Error): Promise<void> {
+  const { chat, mediaV2Jobs } = videos;
+  const record = await loadMediaV2Resume(chat, id);
+  if (record?.cancelled) await markMediaV2OutgoingCancelled(videos, id);
+  else if (record?.terminalCancelPending) mediaV2Jobs.delete(id);
+  else chat.outgoingErrors.set(id, error.message);
+}
