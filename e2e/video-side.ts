@@ -1,11 +1,11 @@
 import { mediaV2Runtime } from '@/chat/media/runtime/native-runtime';
-import { createMediaV2ReceiverEngine, createMediaV2SenderControl } from '@/chat/media/transfer/content-key';
-import type { MediaV2Producer } from '@/chat/media/transfer/native-side';
-import { createPairMediaV2Transport } from '@/chat/media/transfer/pair-transport';
-import { receiveMediaV2 } from '@/chat/media/transfer/receiver';
-import { createPairMediaV2AuthenticatedControl } from '@/chat/media/transfer/sealed-headers';
-import type { MediaV2SendOptions } from '@/chat/media/transfer/send-options';
-import { sendMediaV2 } from '@/chat/media/transfer/sender';
+import { createMediaV2ReceiverEngine, createMediaV2SenderControl } from '@/chat/media/streaming/content-key';
+import type { MediaV2Producer } from '@/chat/media/streaming/native-side';
+import { createPairMediaV2Transport } from '@/chat/media/streaming/pair-transport';
+import { receiveMediaV2 } from '@/chat/media/streaming/receiver';
+import { createPairMediaV2AuthenticatedControl } from '@/chat/media/streaming/sealed-headers';
+import type { MediaV2SendOptions } from '@/chat/media/streaming/send-options';
+import { sendMediaV2 } from '@/chat/media/streaming/sender';
 import { nativeProfile, provideProfileServices, random } from '@/core/crypto/profile/native-profile';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { setPairState } from '@/core/storage/history/pair-state';

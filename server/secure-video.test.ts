@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { createSecureMediaV2AuthenticatedControl } from '@/chat/media/transfer/secure-headers';
-import { createSecureMediaV2Transport } from '@/chat/media/transfer/secure-transport';
+import { createSecureMediaV2AuthenticatedControl } from '@/chat/media/streaming/secure-headers';
+import { createSecureMediaV2Transport } from '@/chat/media/streaming/secure-transport';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { randomBytes } from '@/platform/random';

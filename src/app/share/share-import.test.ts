@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { createRelay, plan } from '@/chat/media/transfer/transfer.fixture';
+import { createRelay, plan } from '@/chat/media/streaming/transfer.fixture';
 import { mediaV2PairEpoch } from '@/chat/media/transfer/transfer-guard';
 import { startVideoChat, videoDevice, videoServer } from '@/chat/media/video-chat.fixture';
 import { idOf, newFriend } from '@/chat/personal/conversation/conversation.fixture';

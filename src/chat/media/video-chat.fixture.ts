@@ -7,7 +7,7 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import type { Friend } from '../personal/conversation/conversation.fixture';
 import { newChat } from '../personal/conversation/conversation.fixture';
 import type { MediaV2Runtime } from './runtime/native-runtime';
-import { createRelay, type Relay, receiving, video } from './transfer/transfer.fixture';
+import { createRelay, type Relay, receiving, video } from './streaming/transfer.fixture';
 
 /** A device that streams videos, and what its module was told. */
 export function videoDevice(relay: Relay) {

@@ -1,7 +1,7 @@
 import { isRecord } from '@/basics/record-checks';
 import { hex } from '@/core/crypto/codecs';
 import { randomBytes } from '@/platform/random';
-import type { MediaV2Wire, MediaV2WireBatch } from '../transfer/native-side';
+import type { MediaV2Wire, MediaV2WireBatch } from '../streaming/native-side';
 import { offered, required, throwIfCancelled } from './native-operations';
 
 type Upload = Parameters<MediaV2Wire['upload']>[0];

@@ -1,8 +1,8 @@
 import { isOneOf, isRecord, isTextWithin } from '@/basics/record-checks';
 import type { ProducerRecord, ProducerStep, ProductionResult } from '@/native/streaming-video';
-import { MediaV2TerminalProducerError, TERMINAL_REASONS } from '../transfer/failures';
-import type { MediaV2Producer } from '../transfer/native-side';
-import type { MediaV2Plan, MediaV2ProducedSegment, MediaV2ProductionResult } from '../transfer/records';
+import { MediaV2TerminalProducerError, TERMINAL_REASONS } from '../streaming/failures';
+import type { MediaV2Producer } from '../streaming/native-side';
+import type { MediaV2Plan, MediaV2ProducedSegment, MediaV2ProductionResult } from '../streaming/records';
 import { offered, required, throwIfCancelled, whileWanted } from './native-operations';
 
 export type NativeProducer = MediaV2Producer & {

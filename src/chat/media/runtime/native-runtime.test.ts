@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { provideNativeModule } from '@/native/find-module.memory';
-import type { MediaV2Producer } from '../transfer/native-side';
-import { plan } from '../transfer/transfer.fixture';
+import type { MediaV2Producer } from '../streaming/native-side';
+import { plan } from '../streaming/transfer.fixture';
 import { appMediaV2TerminalProducerError } from './native-producer';
 import { type MediaV2Runtime, mediaV2Runtime } from './native-runtime';
 import { sentName } from './picked-video';

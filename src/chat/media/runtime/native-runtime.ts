@@ -1,6 +1,6 @@
 import { hex } from '@/core/crypto/codecs';
 import { streamingVideoModule, type VideoCopy } from '@/native/streaming-video';
-import type { MediaV2Keys, MediaV2Receiver, MediaV2Wire } from '../transfer/native-side';
+import type { MediaV2Keys, MediaV2Receiver, MediaV2Wire } from '../streaming/native-side';
 import { downloadBatches, readBatch, uploadBatch } from './native-network';
 import { offered, required, throwIfCancelled, whileWanted } from './native-operations';
 import { type NativeProducer, wrapProducer } from './native-producer';

@@ -1,7 +1,7 @@
 import type { PeerPacket, SealedBox } from '@/core/crypto/sealed-packets';
 import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
-import { pairMediaV2OpenControl } from '../../media/transfer/sealed-headers';
+import { pairMediaV2OpenControl } from '../../media/streaming/sealed-headers';
 import { receiveCallSignal } from '../calls/call-signals';
 import type { Conversation } from '../conversation/conversation';
 import { isMessagePacket } from '../transport/packet-kinds';

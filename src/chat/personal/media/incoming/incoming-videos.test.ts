@@ -6,8 +6,8 @@ import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-c
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { secureInitialPeerEpoch } from '@/secure/protocol/trust/chat-context';
 import { eventually } from '../../../media/file.fixture';
-import type { MediaV2OpenManifest } from '../../../media/transfer/records';
-import { createRelay, ID, plan } from '../../../media/transfer/transfer.fixture';
+import type { MediaV2OpenManifest } from '../../../media/streaming/records';
+import { createRelay, ID, plan } from '../../../media/streaming/transfer.fixture';
 import { startVideoChat, videoDevice, videoServer } from '../../../media/video-chat.fixture';
 import { newFriend } from '../../conversation/conversation.fixture';
 

@@ -6,7 +6,7 @@ import { statusOf } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { parseMediaV2Status } from '@/net/api/frames/media-v2-records';
 import { keyValueStore } from '@/platform/key-value-store';
-import type { MediaV2ReceiveJournal } from '../../../media/transfer/receive-journal';
+import type { MediaV2ReceiveJournal } from '../../../media/streaming/receive-journal';
 import type { ChatCore } from '../../conversation/chat-core';
 import type { SecureSource } from '../../reception/receive-packet';
 import { isTransferGone, type RunningReceive, startReceiving } from './receive-video';

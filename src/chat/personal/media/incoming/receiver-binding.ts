@@ -2,16 +2,16 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import { type MediaV2StatusReply, parseMediaV2Status } from '@/net/api/frames/media-v2-records';
 import { randomBytes } from '@/platform/random';
 import type { MediaV2Runtime } from '../../../media/runtime/native-runtime';
-import { createPairMediaV2Transport } from '../../../media/transfer/pair-transport';
-import type { MediaV2ReceiveJournal, PairJournal, SecureJournal } from '../../../media/transfer/receive-journal';
+import { createPairMediaV2Transport } from '../../../media/streaming/pair-transport';
+import type { MediaV2ReceiveJournal, PairJournal, SecureJournal } from '../../../media/streaming/receive-journal';
 import {
   createPairMediaV2AuthenticatedControl,
   type MediaV2AuthenticatedControl,
-} from '../../../media/transfer/sealed-headers';
-import { mediaV2SecureBinding } from '../../../media/transfer/secure-binding';
-import type { AssertCheckpoint } from '../../../media/transfer/send-options';
+} from '../../../media/streaming/sealed-headers';
+import { mediaV2SecureBinding } from '../../../media/streaming/secure-binding';
+import type { AssertCheckpoint } from '../../../media/streaming/send-options';
+import type { MediaV2ReceiverTransport } from '../../../media/streaming/transport';
 import { guardTransfer, mediaV2PairEpoch } from '../../../media/transfer/transfer-guard';
-import type { MediaV2ReceiverTransport } from '../../../media/transfer/transport';
 import type { ChatCore } from '../../conversation/chat-core';
 
 /** What an incoming video needs of its chat. */

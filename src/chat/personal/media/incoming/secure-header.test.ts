@@ -5,7 +5,7 @@ import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-c
 import { provideNativeModule } from '@/native/find-module.memory';
 import { secureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { SecureChatRejectedError } from '@/secure/protocol/chat/received-message';
-import { ID, plan } from '../../../media/transfer/transfer.fixture';
+import { ID, plan } from '../../../media/streaming/transfer.fixture';
 import { cutAtEachWrite, newServer, startChat } from '../../changes/peer-server.fixture';
 import type { Conversation } from '../../conversation/conversation';
 import { newFriend } from '../../conversation/conversation.fixture';

@@ -5,11 +5,11 @@ import { assertStreamable, parseMessageOptions } from '@/model/messages/message-
 import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { readEngineStatus } from '@/secure/protocol/chat/engine-status';
-import type { SecureJournal } from '../../../media/transfer/receive-journal';
-import { checkpointMatches } from '../../../media/transfer/records';
-import { parseMediaV2OpenControl } from '../../../media/transfer/sealed-headers';
-import { parseSecureMediaV2OpenDescriptor } from '../../../media/transfer/secure-descriptor';
-import { openSecureMediaV2Control } from '../../../media/transfer/secure-headers';
+import type { SecureJournal } from '../../../media/streaming/receive-journal';
+import { checkpointMatches } from '../../../media/streaming/records';
+import { parseMediaV2OpenControl } from '../../../media/streaming/sealed-headers';
+import { parseSecureMediaV2OpenDescriptor } from '../../../media/streaming/secure-descriptor';
+import { openSecureMediaV2Control } from '../../../media/streaming/secure-headers';
 import type { ChatCore } from '../../conversation/chat-core';
 import type { SecureSource } from '../../reception/receive-packet';
 import { asContent, RefusedContentError } from '../../reception/refused-content';

@@ -1,6 +1,6 @@
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage } from '@/model/messages/message-records';
-import type { MediaV2ReceiveJournal } from '../../../media/transfer/receive-journal';
+import type { MediaV2ReceiveJournal } from '../../../media/streaming/receive-journal';
 import type { ChatCore } from '../../conversation/chat-core';
 
 /** The message of an incoming video, unless it was deleted. */

@@ -13,8 +13,8 @@ import {
   assertSameMediaV2Manifest,
   type MediaV2ReceiveJournal,
   type PairJournal,
-} from '../../../media/transfer/receive-journal';
-import { pairMediaV2OpenControl, parseMediaV2OpenControl } from '../../../media/transfer/sealed-headers';
+} from '../../../media/streaming/receive-journal';
+import { pairMediaV2OpenControl, parseMediaV2OpenControl } from '../../../media/streaming/sealed-headers';
 import { mediaV2PairEpoch } from '../../../media/transfer/transfer-guard';
 import type { ChatCore } from '../../conversation/chat-core';
 import { RefusedContentError } from '../../reception/refused-content';

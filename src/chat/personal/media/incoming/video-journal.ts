@@ -5,7 +5,7 @@ import {
   assertSameMediaV2Journal,
   type MediaV2ReceiveJournal,
   parseMediaV2ReceiveJournal,
-} from '../../../media/transfer/receive-journal';
+} from '../../../media/streaming/receive-journal';
 import type { ChatCore } from '../../conversation/chat-core';
 
 /** Where the header of an incoming video is kept; with an empty `id`, what the keys of all begin with. */

@@ -3,16 +3,16 @@ import { sameRecord } from '@/model/messages/history-lists';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage } from '@/model/messages/message-records';
 import type { MediaV2Runtime } from '../../../media/runtime/native-runtime';
-import type { MediaV2SenderControl } from '../../../media/transfer/content-key';
+import type { MediaV2SenderControl } from '../../../media/streaming/content-key';
 import {
   type MediaV2FinalManifest,
   type MediaV2Plan,
   parseMediaV2FinalManifest,
   parseMediaV2OpenManifest,
   parseMediaV2Plan,
-} from '../../../media/transfer/records';
-import { retryMediaV2Finalize } from '../../../media/transfer/retry';
-import type { MediaV2AuthenticatedControl } from '../../../media/transfer/sealed-headers';
+} from '../../../media/streaming/records';
+import { retryMediaV2Finalize } from '../../../media/streaming/retry';
+import type { MediaV2AuthenticatedControl } from '../../../media/streaming/sealed-headers';
 import type { ChatCore } from '../../conversation/chat-core';
 import type { Conversation } from '../../conversation/conversation';
 import { loadMediaV2Resume, type MediaV2OutgoingResume, removeMediaV2Resume } from './resume-record';

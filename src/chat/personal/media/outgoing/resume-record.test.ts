@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
-import { ID, plan } from '../../../media/transfer/transfer.fixture';
+import { ID, plan } from '../../../media/streaming/transfer.fixture';
 import { mediaV2PairEpoch } from '../../../media/transfer/transfer-guard';
 import { newChat } from '../../conversation/conversation.fixture';
 import { loadMediaV2Resume, type MediaV2OutgoingResume, saveMediaV2Resume } from './resume-record';

@@ -13,7 +13,7 @@ import {
   type MediaV2OpenManifest,
   parseMediaV2FinalManifest,
   parseMediaV2OpenManifest,
-} from '../../../media/transfer/records';
+} from '../../../media/streaming/records';
 import type { ChatCore } from '../../conversation/chat-core';
 
 /** What a later run of the app must know of a video that this one didn't send to its end. */

@@ -10,7 +10,7 @@ import {
   type MediaV2OpenManifest,
   parseMediaV2FinalManifest,
   parseMediaV2OpenManifest,
-} from '../../../media/transfer/records';
+} from '../../../media/streaming/records';
 import { mediaV2PairEpoch } from '../../../media/transfer/transfer-guard';
 import type { Conversation } from '../../conversation/conversation';
 import { withAudience } from '../../sending/accept-message';

@@ -4,8 +4,8 @@ import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { removeContact } from '@/model/contacts/contact-removal';
 import { eventually } from '../../../media/file.fixture';
-import { MediaV2TerminalProducerError } from '../../../media/transfer/failures';
-import { createRelay, plan } from '../../../media/transfer/transfer.fixture';
+import { MediaV2TerminalProducerError } from '../../../media/streaming/failures';
+import { createRelay, plan } from '../../../media/streaming/transfer.fixture';
 import { startVideoChat, videoDevice, videoServer } from '../../../media/video-chat.fixture';
 import { newFriend } from '../../conversation/conversation.fixture';
 

@@ -9,14 +9,14 @@ import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import type { NativeProducer } from '../../../media/runtime/native-producer';
 import type { MediaV2Runtime } from '../../../media/runtime/native-runtime';
 import { type PickedVideo, videoBeginnings } from '../../../media/runtime/picked-video';
-import { createMediaV2SenderControl } from '../../../media/transfer/content-key';
-import { isMediaV2Producer } from '../../../media/transfer/receive-journal';
+import { createMediaV2SenderControl } from '../../../media/streaming/content-key';
+import { isMediaV2Producer } from '../../../media/streaming/receive-journal';
 import {
   type MediaV2Checkpoint,
   type MediaV2OpenManifest,
   type MediaV2Plan,
   parseMediaV2Plan,
-} from '../../../media/transfer/records';
+} from '../../../media/streaming/records';
 import { mediaV2PairEpoch } from '../../../media/transfer/transfer-guard';
 import type { Conversation } from '../../conversation/conversation';
 import { type OutgoingClaim, withAudience } from '../../sending/accept-message';

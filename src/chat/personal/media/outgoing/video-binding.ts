@@ -3,15 +3,15 @@ import type { MessageOptions } from '@/model/messages/message-records';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { randomBytes } from '@/platform/random';
 import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
-import { createPairMediaV2Transport } from '../../../media/transfer/pair-transport';
-import { type MediaV2Checkpoint, parseMediaV2ConversationCheckpoint } from '../../../media/transfer/records';
+import { createPairMediaV2Transport } from '../../../media/streaming/pair-transport';
+import { type MediaV2Checkpoint, parseMediaV2ConversationCheckpoint } from '../../../media/streaming/records';
 import {
   createPairMediaV2AuthenticatedControl,
   type MediaV2AuthenticatedControl,
-} from '../../../media/transfer/sealed-headers';
-import { mediaV2SecureBinding } from '../../../media/transfer/secure-binding';
+} from '../../../media/streaming/sealed-headers';
+import { mediaV2SecureBinding } from '../../../media/streaming/secure-binding';
+import type { MediaV2SenderTransport } from '../../../media/streaming/transport';
 import { guardTransfer, mediaV2PairEpoch } from '../../../media/transfer/transfer-guard';
-import type { MediaV2SenderTransport } from '../../../media/transfer/transport';
 import type { ChatCore } from '../../conversation/chat-core';
 
 export const NO_SERVER = 'Сначала подключите VPS. Видео осталось на устройстве.';

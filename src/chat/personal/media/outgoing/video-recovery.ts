@@ -4,7 +4,7 @@ import type { Attachment } from '@/core/formats/attachment';
 import { findMessage } from '@/model/messages/history-merge';
 import { type MediaV2Result, mediaV2FinalCard } from '@/model/messages/streaming-video-card';
 import type { MediaV2StartReply } from '@/net/api/frames/media-v2-records';
-import { MEDIA_V2_TERMINAL_CANCEL_TIMEOUT_MS } from '../../../media/transfer/limits';
+import { MEDIA_V2_TERMINAL_CANCEL_TIMEOUT_MS } from '../../../media/streaming/limits';
 import { guardTransfer } from '../../../media/transfer/transfer-guard';
 import type { ChatCore } from '../../conversation/chat-core';
 import type { OutgoingVideos, VideoSendingChat } from './outgoing-videos';
