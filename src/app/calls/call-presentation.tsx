@@ -12,7 +12,7 @@ import { MinimizedVideoCall } from '@/screens/calls/small/minimized-call';
 import { CallReturnBanner } from '@/screens/calls/small/return-banner';
 import { VideoCallView } from '@/screens/calls/video-call-view';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { RuntimeNotices } from '../messenger/runtime-notices';
 import {

@@ -7,7 +7,7 @@ import { AccountPanel } from '@/screens/account/entry/account-panel';
 import { ProfileRecovery } from '@/screens/settings/advanced/profile-recovery';
 import { HomeLogo } from '@/ui/kit/brand/home-logo';
 import { BrandText } from '@/ui/kit/brand/wordmark';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { Waiting } from '@/ui/kit/pages/waiting';

@@ -5,7 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { describePage } from '@/platform/page-head';
 import { InsetsProvider, initialInsets, useInsets } from '@/platform/window-frame';
 import { brandName } from '@/ui/kit/brand/brand-name';
-import { PlainView } from '@/ui/kit/pages/plain-view';
+import { PlainView } from '@/ui/kit/light/plain-view';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useNativeBackgroundTap } from '@/ui/kit/windows/background-tap';
 import { useThemePreference } from '@/ui/theme/theme-preference';

@@ -8,7 +8,7 @@ import { singleTab } from '@/platform/single-tab';
 import { beginWith, type FirstStep } from '@/screens/account/entry/first-step';
 import { AccountStartMenu } from '@/screens/account/entry/start-menu';
 import { HomeLogo } from '@/ui/kit/brand/home-logo';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { Waiting } from '@/ui/kit/pages/waiting';

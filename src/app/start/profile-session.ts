@@ -5,7 +5,7 @@ import { failureText } from '@/core/i18n/failure-text';
 import { trimTemporaryCache } from '@/core/storage/cache/temporary-cache';
 import { streamingVideoModule } from '@/native/streaming-video';
 import { canKeepProfile } from '@/platform/storage-access';
-import { useTask } from '@/ui/kit/pages/use-task';
+import { useTask } from '@/ui/kit/hooks/use-task';
 
 const FIRST_TRIM_MS = 1500;
 const TRIM_EVERY_MS = 60_000;

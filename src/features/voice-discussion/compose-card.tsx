@@ -5,7 +5,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
 import { EnvelopeVoiceRecorder } from '@/screens/media/recording/envelope-recorder';
-import { Chip } from '@/ui/kit/pages/chip';
+import { Chip } from '@/ui/kit/controls/chip';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';

@@ -4,7 +4,7 @@ import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { entryKey } from '@/model/activities/packet-text';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { NativeSheet } from '@/ui/kit/windows/native-sheet';
 import { ComposeCard } from './compose-card';
 import type { VoiceDiscussionMoment, VoiceDiscussionThread } from './discussion-index';

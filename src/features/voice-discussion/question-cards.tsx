@@ -3,7 +3,7 @@ import { formatVoiceDiscussionTime } from '@/core/formats/voice-discussion.words
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
-import { Chip } from '@/ui/kit/pages/chip';
+import { Chip } from '@/ui/kit/controls/chip';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';

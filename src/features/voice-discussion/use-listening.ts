@@ -3,7 +3,7 @@ import type { OpenChat } from '@/chat/open-chat';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { createConversationVoicePlayback } from '@/screens/media/playback/conversation-playback';
 import { useNativeMediaResource } from '@/screens/media/resource/media-resource';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import type { VoiceDiscussionThread } from './discussion-index';
 import { createListening } from './listening';
 

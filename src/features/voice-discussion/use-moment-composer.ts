@@ -3,7 +3,7 @@ import type { OpenChat } from '@/chat/open-chat';
 import type { OutgoingIntent } from '@/chat/outgoing-intent';
 import type { VoiceMessage } from '@/core/formats/voice-message';
 import { useVoiceRecording } from '@/screens/media/recording/use-voice-recording';
-import { useTask } from '@/ui/kit/pages/use-task';
+import { useTask } from '@/ui/kit/hooks/use-task';
 import type { VoiceDiscussionMoment } from './discussion-index';
 
 export type MomentContent = { text: string } | { voice: VoiceMessage; place: OutgoingIntent | undefined };

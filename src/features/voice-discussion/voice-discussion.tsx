@@ -4,7 +4,7 @@ import { awaitLocalMessageSave } from '@/chat/local-save';
 import { language, t } from '@/core/i18n/language';
 import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
 import type { ChatTool } from '@/screens/chat/tools/chat-tool';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { createVoiceDiscussions, type VoiceDiscussionMoment, voiceDiscussionReply } from './discussion-index';
 import { UNAVAILABLE, VoiceDiscussionSheet } from './discussion-sheet';
 import type { MomentContent } from './use-moment-composer';

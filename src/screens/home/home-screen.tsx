@@ -11,8 +11,8 @@ import { AndroidSigningUpdateNotice } from '@/screens/settings/update/update-not
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { HomeScreenProps, HomeTab, SettingsSection } from '@/screens/shell/screen-properties';
 import { TutorialFrame } from '@/screens/shell/tutorial-targets';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { useNotice } from '@/ui/kit/pages/use-task';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { useNotice } from '@/ui/kit/hooks/use-task';
 import { SectionTypography } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { t } from '@/core/i18n/language';
 import type { Contact } from '@/model/contacts/contact-record';
 import type { ContactActions } from '@/screens/shell/screen-properties';
-import { useNotice } from '@/ui/kit/pages/use-task';
+import { useNotice } from '@/ui/kit/hooks/use-task';
 
 const NOTICE_MS = 4000;
 

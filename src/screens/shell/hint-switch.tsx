@@ -9,7 +9,7 @@ import {
   tutorialSnapshot,
   watchTutorial,
 } from '@/model/tutorial/tutorial-store';
-import { SETTING_NOT_SAVED, SwitchCard } from '@/ui/kit/pages/switch-card';
+import { SETTING_NOT_SAVED, SwitchCard } from '@/ui/kit/controls/switch-card';
 
 /** The switch of the hints, for the settings; with `replay` it offers to see them again. */
 export function HintPreference({ replay = false }: { replay?: boolean }) {

@@ -37,8 +37,8 @@ import {
 } from '@/features/envelopes/look/support/letter-parts';
 import { SupportMast } from '@/features/envelopes/look/support/masthead';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
+import { ServiceThemeChoices } from '@/ui/kit/controls/service-theme-choices';
 import { Icon } from '@/ui/kit/icons/icon';
-import { ServiceThemeChoices } from '@/ui/kit/pages/service-theme-choices';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
 import type { GalleryEntry } from '../entries';

@@ -1,8 +1,8 @@
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
+import { Button, LowButtons } from '@/ui/kit/controls/button';
 import { MediaPermissionHelp } from '@/ui/kit/notices/media-permission';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { Button, LowButtons } from '@/ui/kit/pages/button';
 import { Step } from '@/ui/kit/pages/page';
 import { g, modes } from '@/ui/kit/pages/page-styles';
 import { registrationAppearance } from '@/ui/kit/pages/registration-appearance';

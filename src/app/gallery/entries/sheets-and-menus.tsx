@@ -2,7 +2,7 @@ import { type ReactNode, useRef, useState } from 'react';
 import { Pressable, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { InsetsProvider } from '@/platform/window-frame';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { g } from '@/ui/kit/pages/page-styles';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { shareAdminJSON } from '../export-file';

@@ -7,7 +7,7 @@ import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { t } from '@/core/i18n/language';
 import { statusOf } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import {
   type BroadcastFilter,
   type BroadcastPreview,

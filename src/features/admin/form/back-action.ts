@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { t } from '@/core/i18n/language';
 import { showAlert } from '@/platform/alert-dialog';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import type { BackSlot } from '../section-props';
 
 type BackOptions = {

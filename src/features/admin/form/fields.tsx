@@ -1,9 +1,9 @@
 import { Pressable, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { choiceProps } from '@/ui/kit/pages/choice-props';
+import { choiceProps } from '@/ui/kit/controls/choice-props';
+import { ThemedSwitch } from '@/ui/kit/controls/themed-switch';
 import { g } from '@/ui/kit/pages/page-styles';
-import { ThemedSwitch } from '@/ui/kit/pages/themed-switch';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';

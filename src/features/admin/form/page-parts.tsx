@@ -2,7 +2,7 @@ import { t } from '@/core/i18n/language';
 import { isGenericServerTimeout } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useNoticeVisible } from '@/core/i18n/use-notice-visible';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';

@@ -1,7 +1,7 @@
 import { type DependencyList, useCallback, useEffect, useState } from 'react';
 import { failureText } from '@/core/i18n/failure-text';
 import { appState } from '@/platform/app-state';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 type Reading<Value> = { data?: Value; error: string; busy: boolean };
 

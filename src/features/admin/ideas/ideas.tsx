@@ -8,11 +8,11 @@ import { type IdeaSettings, newIdea, type PartnerIdea } from '@/features/envelop
 import { NativeIdeaGallery } from '@/features/envelopes/ideas/gallery';
 import type { EnvelopeMode } from '@/features/envelopes/look/envelope-styles';
 import { randomBytes } from '@/platform/random';
-import { Button } from '@/ui/kit/pages/button';
-import { choiceProps } from '@/ui/kit/pages/choice-props';
+import { Button } from '@/ui/kit/controls/button';
+import { choiceProps } from '@/ui/kit/controls/choice-props';
+import { type Notice, useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
-import { type Notice, useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { discardAdmin, useAdminBack } from '../form/back-action';
 import { AdminChoices } from '../form/fields';

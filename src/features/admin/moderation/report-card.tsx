@@ -7,7 +7,7 @@ import {
   type ModerationUser,
   moderationReasonLabel,
 } from '@/net/api/records/moderation';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';

@@ -4,7 +4,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { QUALITY_AUDIO_LIMITS, QUALITY_VIDEO_LIMITS, type QualityCeilings } from '@/net/api/records/quality-access';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';

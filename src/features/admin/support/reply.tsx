@@ -1,7 +1,7 @@
 import { usePart } from '@/basics/use-part';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { AdminField } from '../form/fields';
 import type { SupportMailbox } from './support-mailbox';
 

@@ -1,11 +1,11 @@
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import type { Notice } from '@/ui/kit/hooks/use-task';
 import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import type { Notice } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { AdminField } from '../form/fields';

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { showAlert } from '@/platform/alert-dialog';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { useAdminBack } from '../form/back-action';
 import { useAdminRead } from '../form/periodic-read';
 import type { AdminSectionProps } from '../section-props';

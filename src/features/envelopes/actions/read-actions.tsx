@@ -6,9 +6,9 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { useEnvelopeAppearance } from '../look/envelope-styles';
 import { EnvelopeActions } from './envelope-actions';
 

@@ -4,7 +4,7 @@ import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { recordSocialVisible } from '@/model/envelopes/letter-store';
 import { type SocialLetter, socialHomeNotice, socialLetterRef } from '@/model/envelopes/social-letter';
 import { placeOf, type ViewPlace } from '@/platform/view-place';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { mediaViewerCount, useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { EnvelopeViewport } from '@/ui/theme/envelope-viewport';
 

@@ -5,7 +5,7 @@ import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { deleteConfirmation, isAskedTwice, mailboxRemovalAction, type RemovalStep } from './removal-rules';
 
 export type EnvelopeActionOptions = {

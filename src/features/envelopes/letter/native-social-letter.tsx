@@ -8,7 +8,7 @@ import { visibleError } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeContentPaper } from '../look/content-paper';
 import { envelopePapers, useEnvelopeAppearance } from '../look/envelope-styles';

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { envelopeActionSound } from '@/ui/sounds/alerts';
 
 /** Lets it be heard when a letter is opened while it is on screen, and then calls `opened`. */

@@ -1,8 +1,8 @@
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { ServiceThemeChoices } from '@/ui/kit/controls/service-theme-choices';
 import { g } from '@/ui/kit/pages/page-styles';
-import { ServiceThemeChoices } from '@/ui/kit/pages/service-theme-choices';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';

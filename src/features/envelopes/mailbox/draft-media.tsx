@@ -8,7 +8,7 @@ import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { NativeVideo } from '@/screens/media/video/native-video';
 import { NativeMediaViewer } from '@/screens/media/viewer/media-viewer';
 import { Icon } from '@/ui/kit/icons/icon';
-import { FillingPicture } from '@/ui/kit/pages/filling-picture';
+import { FillingPicture } from '@/ui/kit/light/filling-picture';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { EnvelopePalette } from '../look/envelope-styles';
 import { EnvelopeMediaFrame } from '../look/media-frame';

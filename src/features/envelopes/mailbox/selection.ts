@@ -5,7 +5,7 @@ import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
 import { networkErrorNotice } from '@/core/i18n/readable-errors';
 import { setMailboxFavorites } from '@/model/envelopes/letter-store';
 import { mailboxOpened, type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import type { Mailbox } from '../drafts/use-support-mailbox';
 
 export type MailboxSelection = ReturnType<typeof useMailboxSelection>;

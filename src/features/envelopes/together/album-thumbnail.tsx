@@ -6,7 +6,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { useHub } from '@/screens/shell/messenger-context';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
-import { FillingPicture } from '@/ui/kit/pages/filling-picture';
+import { FillingPicture } from '@/ui/kit/light/filling-picture';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useEnvelopeAppearance } from '../look/envelope-styles';
 import { jointDesigns, jointStyle } from '../look/joint-designs';

@@ -4,7 +4,7 @@ import type { OpenMedium } from '@/chat/envelopes/letter-media';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { saveCopy, shareCopy } from '@/screens/media/resource/external-copy';
-import { useTask } from '@/ui/kit/pages/use-task';
+import { useTask } from '@/ui/kit/hooks/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useEnvelopeContentTheme } from '../look/content-paper';
 import { PaperNote } from './paper-note';

@@ -8,7 +8,7 @@ import { type SocialLetter, socialLetterRef } from '@/model/envelopes/social-let
 import { appState } from '@/platform/app-state';
 import { type ShownCall, shownCall } from '@/screens/calls/shown-call';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { unlockSounds } from '@/ui/sounds/ringing';
 
 /** The call beside a letter. It is shown there, and not by the view of calls. */

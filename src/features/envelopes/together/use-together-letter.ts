@@ -4,7 +4,7 @@ import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
 import { visibleError } from '@/core/i18n/readable-errors';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { useHub, useMessenger } from '@/screens/shell/messenger-context';
-import { useTask } from '@/ui/kit/pages/use-task';
+import { useTask } from '@/ui/kit/hooks/use-task';
 import { useOpening } from '../letter/use-opening';
 import { useIsAhead } from './use-is-ahead';
 import { useJointRoomPresence } from './use-joint-room';

@@ -1,8 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
+import { Chip } from '@/ui/kit/controls/chip';
 import { Icon } from '@/ui/kit/icons/icon';
-import { Chip } from '@/ui/kit/pages/chip';
 import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';

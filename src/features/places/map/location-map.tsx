@@ -5,7 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { Place } from '@/model/messages/place-text';
 import { MAP_SITES } from '@/net/deployment';
 import { chooseWebLink } from '@/screens/message/links/open-web-link';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useExcludeSwipeReply } from '@/ui/kit/windows/swipe-back';

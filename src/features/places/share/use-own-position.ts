@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { sharedTime } from '@/basics/shared-time';
 import { requestCurrentPosition } from '@/chat/location/geolocation';
 import type { GeoPoint } from '@/model/messages/live-location';
-import { useNotice } from '@/ui/kit/pages/use-task';
+import { useNotice } from '@/ui/kit/hooks/use-task';
 
 /** Nobody is sent where the user was longer ago. */
 const OLDEST_MS = 30_000;

@@ -9,7 +9,7 @@ import { useContacts } from '@/model/contacts/use-account';
 import type { StoryQuality } from '@/net/api/records/story-quality';
 import { NativeCapture } from '@/screens/media/capture/native-capture';
 import { useHub } from '@/screens/shell/messenger-context';
-import { useShown } from '@/ui/kit/pages/use-shown';
+import { useShown } from '@/ui/kit/hooks/use-shown';
 import { PendingStories } from '../pending-stories';
 
 type StatusComposerProps = {

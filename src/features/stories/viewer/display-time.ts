@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { within } from '@/basics/within';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 const PHOTO_MS = 5000;
 const TICK_MS = 100;

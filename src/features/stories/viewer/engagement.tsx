@@ -7,8 +7,8 @@ import { reactToStory, type StoryEngagementReport, storyEngagement } from '@/cha
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { REACTIONS, type ReactionValue } from '@/model/messages/reactions';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { Icon } from '@/ui/kit/icons/icon';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { ViewerList } from './viewer-list';

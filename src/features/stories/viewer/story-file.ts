@@ -3,8 +3,8 @@ import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { ServerStoryEntry } from '@/chat/stories/feed';
 import { failureText } from '@/core/i18n/failure-text';
 import { storySessionBuffer } from '@/core/storage/cache/story-buffer';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { useShown } from '@/ui/kit/pages/use-shown';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { useShown } from '@/ui/kit/hooks/use-shown';
 import { storyPlaybackWindow } from './playback-window';
 
 /** The file of the status at `index`, or why there is none, in Russian. Once it is here, those that follow are fetched. */

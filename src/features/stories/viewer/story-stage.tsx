@@ -3,7 +3,7 @@ import { Animated, type GestureResponderEvent, StyleSheet, View } from 'react-na
 import { placeOf } from '@/platform/view-place';
 import { useWheelZoom } from '@/screens/media/viewer/wheel-zoom';
 import { createMediaZoom, type ZoomTransform } from '@/screens/media/viewer/zoom-model';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { type Place, type Wish, wishOf } from './wish';
 
 type StoryStageProps = {

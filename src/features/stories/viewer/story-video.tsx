@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { VideoView } from '@/platform/video-view';
 import { useMissingFacts } from '@/screens/media/video/native-video';
 import { useVideo } from '@/screens/media/video/use-video';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 type StoryVideoProps = {
   uri: string;

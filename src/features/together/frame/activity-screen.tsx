@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { InsetsProvider, useInsets } from '@/platform/window-frame';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
 import { isShown, SheetOverlay } from '@/ui/kit/windows/native-sheet';
 import { TogetherBackSurface } from '@/ui/kit/windows/swipe-back';

@@ -1,7 +1,7 @@
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { artwork } from '@/platform/artwork';
-import { ServiceThemeChoices } from '@/ui/kit/pages/service-theme-choices';
+import { ServiceThemeChoices } from '@/ui/kit/controls/service-theme-choices';
 import { type ActivityService, dressedActivity, useActivityAppearance } from './activity-styles';
 import { activityLooks } from './looks/activity-looks';
 

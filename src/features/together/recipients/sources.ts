@@ -8,7 +8,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
 import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 /** A chat in which people can do something together. */
 export type TogetherSource = {

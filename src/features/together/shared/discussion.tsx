@@ -8,7 +8,7 @@ import type { TogetherSharedCardRecord } from '@/model/activities/shared-cards/c
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
 import { useChatTools } from '@/screens/chat/tools/use-chat-tools';
 import { useChatPart } from '@/screens/shell/use-chat-part';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { togetherSketchPalette } from '@/ui/theme/warm-palette';

@@ -1,7 +1,7 @@
 import { createContext, useContext, useEffect, useState } from 'react';
 import { View, type ViewProps } from 'react-native';
 import { createListeners, type Listeners } from '@/basics/listeners';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 const Touches = createContext<Listeners<[]> | undefined>(undefined);
 

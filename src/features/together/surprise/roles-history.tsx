@@ -7,7 +7,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { stepKey } from '@/model/activities/chat-steps';
 import type { ExperimentThread } from '@/model/activities/experiment/threads';
 import { SwipeContactRow } from '@/screens/people/rows/swipe-contact-row';
-import { useTask } from '@/ui/kit/pages/use-task';
+import { useTask } from '@/ui/kit/hooks/use-task';
 import { RolesConfirm } from './board/confirm';
 import { SurpriseHistoryDismissArea } from './dismiss-area';
 import { hideEvent } from './hidden-events';

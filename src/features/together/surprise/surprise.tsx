@@ -16,7 +16,7 @@ import { sharedRhythmMessage } from '@/model/activities/rhythm/packet';
 import type { AnyMessage, MessageRef } from '@/model/messages/message-records';
 import type { ChatTool, ToolChat } from '@/screens/chat/tools/chat-tool';
 import type { ToolMessage } from '@/screens/message/bubble/tool-message';
-import { useTask } from '@/ui/kit/pages/use-task';
+import { useTask } from '@/ui/kit/hooks/use-task';
 import { useShownEntries } from '../activity/use-shown-entries';
 import { ActivityWindow } from '../frame/activity-screen';
 import { useNewEntries } from '../seen/use-seen';

@@ -6,7 +6,7 @@ import { advanceExperiment, createExperiment } from '@/model/activities/experime
 import { buildExperimentIndex } from '@/model/activities/experiment/threads';
 import { entryRef, type ToolEntry } from '@/model/activities/packet-text';
 import type { MessageOptions } from '@/model/messages/message-records';
-import { useTask } from '@/ui/kit/pages/use-task';
+import { useTask } from '@/ui/kit/hooks/use-task';
 import { useExperiment } from './use-experiment';
 
 afterEach(cleanup);

@@ -18,7 +18,7 @@ import {
 import { refKey, sameRef } from '@/model/activities/packet-text';
 import type { MessageOptions, MessageRef } from '@/model/messages/message-records';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
-import type { RunTask } from '@/ui/kit/pages/use-task';
+import type { RunTask } from '@/ui/kit/hooks/use-task';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { showEntries } from '../seen/use-seen';
 import type { TogetherExperiment } from '../tools/catalogue';

@@ -1,8 +1,8 @@
 import type { OpenChat } from '@/chat/open-chat';
 import { saveToolMessage } from '@/model/activities/shared-cards/delivery';
 import type { MessageOptions } from '@/model/messages/message-records';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { useShown } from '@/ui/kit/pages/use-shown';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { useShown } from '@/ui/kit/hooks/use-shown';
 
 /** Sends a step of an activity. Gives its id once it is stored here: from then on it leaves by itself. */
 export type SendStep = (text: string, options?: MessageOptions) => Promise<string>;

@@ -7,10 +7,10 @@ import { watchInvitationNotices } from '@/account/invitations/invitation-progres
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useHub } from '@/screens/shell/messenger-context';
+import { Button } from '@/ui/kit/controls/button';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { NOTICE_DURATION_MS } from '@/ui/kit/notices/transient-notice';
-import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';

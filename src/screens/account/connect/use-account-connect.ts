@@ -17,7 +17,7 @@ import { visibleError } from '@/core/i18n/readable-errors';
 import { listContacts, saveSharedContact } from '@/model/contacts/contact-list';
 import { clipboard } from '@/platform/clipboard';
 import type { ConnectScreenProps } from '@/screens/shell/screen-properties';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { shareInvitation } from '../look/invitation-texts';
 
 /** The faces of the screen. "legacy" is an invitation link that was sent earlier. */

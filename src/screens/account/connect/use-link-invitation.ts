@@ -17,7 +17,7 @@ import { RIVU_LOGICAL_ORIGINS } from '@/net/route/service-endpoints';
 import { clipboard } from '@/platform/clipboard';
 import { shareSheet } from '@/platform/share-sheet';
 import type { ConnectScreenProps } from '@/screens/shell/screen-properties';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 
 const NO_CONNECTION = 'Не удалось подключиться. Проверьте интернет и попробуйте снова.';
 

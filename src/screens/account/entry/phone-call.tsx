@@ -4,7 +4,7 @@ import type { LegalConsent } from '@/account/service/confirmation';
 import { type Language, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { openLink } from '@/platform/open-link';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { registrationAppearance } from '@/ui/kit/pages/registration-appearance';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';

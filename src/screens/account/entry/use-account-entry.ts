@@ -10,8 +10,8 @@ import { sessionChanged, signedOutProfile } from '@/net/api/access/session';
 import { askBeforeLeaving } from '@/platform/app-leaving';
 import { keyboard } from '@/platform/keyboard';
 import { useHub } from '@/screens/shell/messenger-context';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import type { Blur } from './availability';
 import { takeFirstStep } from './first-step';
 import {

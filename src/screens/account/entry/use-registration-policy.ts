@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { type RegistrationPolicy, registrationEmailPolicy } from '@/account/service/confirmation';
 import type { Language } from '@/core/i18n/language';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 /**
  * How people can register now; null when the server didn't tell. Asked for each time the form opens and when its language

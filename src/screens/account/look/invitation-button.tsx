@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
 import { Pressable, type TextStyle, useWindowDimensions, type ViewStyle } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
-import { choiceProps } from '@/ui/kit/pages/choice-props';
-import { TouchReach } from '@/ui/kit/pages/touch-reach';
+import { choiceProps } from '@/ui/kit/controls/choice-props';
+import { TouchReach } from '@/ui/kit/controls/touch-reach';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';

@@ -1,5 +1,5 @@
 import { Pressable, StyleSheet } from 'react-native';
-import { choiceProps } from '@/ui/kit/pages/choice-props';
+import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';

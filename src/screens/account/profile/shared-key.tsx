@@ -4,9 +4,9 @@ import { prepareEmailOnlyRecovery } from '@/account/session/email-only-recovery'
 import type { AccountRecord } from '@/account/vault/account-record';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
+import type { RunTask } from '@/ui/kit/hooks/use-task';
 import { g } from '@/ui/kit/pages/page-styles';
-import type { RunTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 
 /** What it means that the server has the recovery key. Said before it gets it. */

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import type { LegalConsent } from '@/account/service/confirmation';
 import { failureText } from '@/core/i18n/failure-text';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { type LegalDocument, type LegalDocuments, type LegalRegion, loadLegal } from './legal-documents';
 
 export type ConsentReport = (ready: boolean, consent?: LegalConsent) => void;

@@ -3,7 +3,7 @@ import { type EmailRecovery, requestPasswordRecovery, verifyPasswordRecovery } f
 import { resetRecoveredPassword } from '@/account/session/password-reset';
 import { readAccount } from '@/account/vault/account-record';
 import { sessionChanged } from '@/net/api/access/session';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { isWholeCode } from '../look/code-field';
 import { useResendCountdown } from '../use-resend-countdown';
 

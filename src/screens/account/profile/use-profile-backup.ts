@@ -13,8 +13,8 @@ import { restartApp } from '@/platform/restart-app';
 import { keepScreenAwake } from '@/platform/screen-awake';
 import { shareSheet } from '@/platform/share-sheet';
 import { useHub } from '@/screens/shell/messenger-context';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 
 type BackupStep = 'choose' | 'create' | 'restore';
 

@@ -4,7 +4,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useContacts } from '@/model/contacts/use-account';
 import { PersonList, PersonRow, personListStyles } from '@/screens/actions/shared/person-row';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { SectionTextInput } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
 

@@ -10,9 +10,9 @@ import type { CleanCopyResult } from '@/screens/actions/clean-copy/session';
 import { MOST_PICKED } from '@/screens/media/picking/gallery';
 import { pickNativeFiles } from '@/screens/media/picking/pick-files';
 import type { MessageAction } from '@/screens/message/press/context-menu';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { useTask } from '@/ui/kit/hooks/use-task';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { useTask } from '@/ui/kit/pages/use-task';
 
 /** Something else that can be done in the chat. */
 export type AttachmentRow = MessageAction & {

@@ -5,7 +5,7 @@ import { failureText } from '@/core/i18n/failure-text';
 import { dropMediaResources } from '@/core/storage/cache/media-resources';
 import { loadLocalChatFile, localChatMedia } from '@/model/messages/local/chat-loaders';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useFileActions } from './file-actions';
 import { createFileScope } from './file-scope';
 import { isChatFile, removedPersonalMedia, removePersonalMedia } from './removed-media';

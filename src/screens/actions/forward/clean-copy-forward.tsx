@@ -8,8 +8,8 @@ import { ORIGINAL_MEDIA_QUALITY_SETTINGS } from '@/net/api/records/media-quality
 import { coveredPhoto, useCleanCopyAllowed } from '@/screens/actions/clean-copy/covered-photo';
 import { CleanCopyEditor } from '@/screens/actions/clean-copy/editor';
 import type { CleanCopyInput, CleanCopyResult } from '@/screens/actions/clean-copy/session';
-import { Button } from '@/ui/kit/pages/button';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { Button } from '@/ui/kit/controls/button';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';

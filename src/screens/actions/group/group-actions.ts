@@ -4,7 +4,7 @@ import { memberEpoch } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
 import { useChatActions } from '@/screens/actions/shared/chat-actions';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useServerAnswer } from './server-answer';
 
 /** A message, and what the user wants to know: who has read it, or who has chosen an emoji for it. */

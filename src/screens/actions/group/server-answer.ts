@@ -1,7 +1,7 @@
 import { useEffect, useReducer, useState } from 'react';
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 export type ServerAnswer<Answer> = {
   answer?: Answer;

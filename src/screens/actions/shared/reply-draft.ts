@@ -5,7 +5,7 @@ import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource } from '@/core/storage/cache/media-resources';
 import type { AnyMessage, ReplyReference } from '@/model/messages/message-records';
 import { pictured, replyReference } from '@/screens/message/bubble/quoted-message';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 /** Nobody waits longer for the little picture of what is answered. */
 const LONGEST_MS = 8000;

@@ -1,7 +1,7 @@
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import type { CallActions, ShownCall } from '../shown-call';
 import { SpeakerButton } from './audio-output';

@@ -8,7 +8,7 @@ import { MESSAGE_TOO_LONG, type ReplyReference } from '@/model/messages/message-
 import type { ChatTargetKey } from '@/model/messages/unsent/drafts';
 import { useVoiceRecording, type VoiceRecordingControls } from '@/screens/media/recording/use-voice-recording';
 import { useCallBusy } from '@/screens/shell/messenger-context';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import type { GrowingMessageInputHandle } from './growing-input';
 import { createComposerSubmission } from './submission';

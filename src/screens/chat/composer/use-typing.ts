@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { openTyping, type TypingApi, type TypingTarget } from './typing';
 

@@ -5,7 +5,7 @@ import { type AnyMessage, keyInChat, type MessageRef } from '@/model/messages/me
 import type { ChatTargetKey } from '@/model/messages/unsent/drafts';
 import type { ChatActions } from '@/screens/actions/shared/chat-actions';
 import { useCallBusy, useMessenger } from '@/screens/shell/messenger-context';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useAppVisible, useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import type { GrowingMessageInputHandle } from '../composer/growing-input';
 import { useComposer } from '../composer/use-composer';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { createKeptRecord, type WatchedRecord } from '@/basics/use-part';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { createChatScrollActivity, type GlassState } from './scroll-activity';
 
 export type ChatGlass = WatchedRecord<GlassState>;

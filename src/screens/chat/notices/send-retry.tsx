@@ -3,7 +3,7 @@ import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'rea
 import { t } from '@/core/i18n/language';
 import { isGenericServerTimeout } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useShown } from '@/ui/kit/pages/use-shown';
+import { useShown } from '@/ui/kit/hooks/use-shown';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';

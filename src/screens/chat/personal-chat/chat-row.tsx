@@ -6,7 +6,7 @@ import { MessageBubble } from '@/screens/message/bubble/message-bubble';
 import { useToolMessage } from '@/screens/message/bubble/tool-message';
 import { styles as dayStyles } from '@/screens/message/days/scroll-day';
 import { MessageInteraction } from '@/screens/message/press/message-interaction';
-import { PlainView } from '@/ui/kit/pages/plain-view';
+import { PlainView } from '@/ui/kit/light/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { CacheWarningAction } from '../notices/cache-warning-action';

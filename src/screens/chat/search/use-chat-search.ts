@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { AnyMessage } from '@/model/messages/message-records';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { CHAT_SEARCH_LIMIT, findChatMessages } from './find-messages';
 

@@ -1,8 +1,8 @@
 import { Pressable, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { TouchReach } from '@/ui/kit/controls/touch-reach';
 import { Icon } from '@/ui/kit/icons/icon';
-import { TouchReach } from '@/ui/kit/pages/touch-reach';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { colors } from '@/ui/theme/themed-styles';
 

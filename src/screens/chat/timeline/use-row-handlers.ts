@@ -1,5 +1,5 @@
 import type { OpenChat } from '@/chat/open-chat';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 type RowActions<Message> = {
   open: (message: Message, preview?: () => void) => void;

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { createRowVisibility, type Measurable, type RowVisibility, type VisibilityCandidate } from './row-visibility';
 
 type RowVisibilityProps = {

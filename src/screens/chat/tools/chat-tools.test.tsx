@@ -2,7 +2,7 @@ import { act, fireEvent, screen } from '@testing-library/react';
 import type { ReactNode } from 'react';
 import { expect, test, vi } from 'vitest';
 import type { ChatMessage } from '@/model/messages/message-records';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { openChats } from '../personal-chat/open-chats.fixture';
 import { type ChatTool, provideChatTools } from './chat-tool';

@@ -5,7 +5,7 @@ import { messageKey } from '@/model/activities/chat-steps';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import type { AnyMessage } from '@/model/messages/message-records';
 import type { ToolMessage } from '@/screens/message/bubble/tool-message';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { TogetherToolsPortal } from '@/ui/kit/windows/tool-host';
 import { type ChatTool, chatTools, type OpenTool, type ToolChat } from './chat-tool';
 

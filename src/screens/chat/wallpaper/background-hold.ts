@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { GestureResponderEvent, PointerEvent, ViewProps } from 'react-native';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { mediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 
 const HELD_MS = 600;

@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useHub } from '@/screens/shell/messenger-context';
-import { FillingPicture } from '@/ui/kit/pages/filling-picture';
-import { PlainView } from '@/ui/kit/pages/plain-view';
+import { FillingPicture } from '@/ui/kit/light/filling-picture';
+import { PlainView } from '@/ui/kit/light/plain-view';
 import { CancelBackgroundHold } from '@/ui/kit/people/background-hold';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';

@@ -6,8 +6,8 @@ import type { AnyMessage } from '@/model/messages/message-records';
 import type { ContactFileAction } from '@/screens/actions/files/file-actions';
 import { canRelayFiles } from '@/screens/actions/share/relay-limit';
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { useTask } from '@/ui/kit/pages/use-task';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { useTask } from '@/ui/kit/hooks/use-task';
 import {
   CHAT_FILE_PAGE_SIZE,
   type ChatFileEntry,

@@ -4,7 +4,7 @@ import type { ChatMessage } from '@/model/messages/message-records';
 import { useContactFileActions } from '@/screens/actions/files/contact-files';
 import type { ContactFileAction } from '@/screens/actions/files/file-actions';
 import { useHub } from '@/screens/shell/messenger-context';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import type { ChatFileEntry } from './chat-files';
 import type { ChatFileHost } from './use-file-archive';
 

@@ -6,7 +6,7 @@ import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { groupMessageKey, type MessageRef } from '@/model/messages/message-records';
 import { rowKeyOf } from '@/screens/chat/timeline/chat-rows';
 import type { TimelineListHandle } from '@/screens/chat/timeline/timeline-list';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import type { GroupRow } from './group-rows';
 
 const MOST_PAGES = 40;

@@ -4,7 +4,7 @@ import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import type { MessageRef } from '@/model/messages/message-records';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { loadOlder } from './find-message';
 import { beginUnreadPass, endOfUnreadPass, type UnreadPass } from './unread-pass';
 import type { OpenGroup } from './use-open-group';

@@ -2,7 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { FailurePlate } from '@/screens/chat/notices/notice-plates';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { loadOlder } from './find-message';
 import type { OpenGroup } from './use-open-group';

@@ -8,7 +8,7 @@ import { useContact } from '@/model/contacts/use-account';
 import { placeCall } from '@/screens/calls/place-call';
 import { ContactDetails } from '@/screens/contact/card/contact-details';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
-import { useShown } from '@/ui/kit/pages/use-shown';
+import { useShown } from '@/ui/kit/hooks/use-shown';
 import { connectGroupContact } from './connect-member';
 import { leaseGroupProfile } from './group-profile';
 

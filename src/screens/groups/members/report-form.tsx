@@ -10,10 +10,10 @@ import {
   moderationReasonLabel,
 } from '@/net/api/records/moderation';
 import { ModerationSubmission } from '@/net/api/records/moderation-submission';
+import { Button } from '@/ui/kit/controls/button';
+import { useShown } from '@/ui/kit/hooks/use-shown';
 import { Icon } from '@/ui/kit/icons/icon';
-import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
-import { useShown } from '@/ui/kit/pages/use-shown';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';

@@ -6,7 +6,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { memberEpoch } from '@/model/messages/groups/group-record';
 import type { ModerationRequest } from '@/net/api/records/moderation';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { GroupWindow } from '../window/group-window';

@@ -8,7 +8,7 @@ import type { ContactFileAction } from '@/screens/actions/files/file-actions';
 import type { ChatFileEntry } from '@/screens/contact/files/chat-files';
 import { ChatFileArchive } from '@/screens/contact/files/file-archive';
 import { ContactFilePreview } from '@/screens/contact/files/file-preview';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { GroupWindow } from '../window/group-window';

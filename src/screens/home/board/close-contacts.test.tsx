@@ -21,7 +21,7 @@ vi.mock('react-native', async load => {
   return { unstable_batchedUpdates: undefined, ...native, Text };
 });
 
-vi.mock(import('@/ui/kit/text/plain-text'), async load => ({ ...(await load()), isPlainText: () => false }));
+vi.mock(import('@/ui/kit/light/plain-text'), async load => ({ ...(await load()), isPlainText: () => false }));
 
 beforeEach(() => applyLanguage('ru'));
 afterEach(() => {

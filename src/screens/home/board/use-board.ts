@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import type { ContactSection } from '@/model/contacts/contact-order';
 import type { Contact } from '@/model/contacts/contact-record';
-import { type Notice, useNotice, useTask } from '@/ui/kit/pages/use-task';
+import { type Notice, useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { useBackgroundDismiss } from '@/ui/kit/windows/background-tap';
 import { alertPreferences } from '@/ui/sounds/alert-preferences';
 import type { CloseContactsProps } from './close-contacts';

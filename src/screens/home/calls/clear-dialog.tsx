@@ -1,6 +1,6 @@
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { QuestionWindow } from '@/ui/kit/windows/question-window';
 import { useAnswer } from '@/ui/kit/windows/use-answer';
 

@@ -1,7 +1,7 @@
 import { type ReactNode, useContext, useLayoutEffect, useRef, useSyncExternalStore } from 'react';
 import { type DimensionValue, type GestureResponderEvent, StyleSheet, View } from 'react-native';
 import { SwipeContactRow } from '@/screens/people/rows/swipe-contact-row';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { CancelBackgroundHold } from '@/ui/kit/people/background-hold';
 import { contactPictures } from '@/ui/kit/people/contact-pictures';
 import { uiSize } from '@/ui/kit/text/ui-scale';

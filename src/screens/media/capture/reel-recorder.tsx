@@ -4,7 +4,7 @@ import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useScreenInsets, useWindowSize } from '@/platform/window-frame';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { CaptureError, CapturePicture, RecordingClock, RoundButton, Shutter, TurnButton } from './capture-parts';

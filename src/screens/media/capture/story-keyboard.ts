@@ -3,7 +3,7 @@ import type { View } from 'react-native';
 import { keyboard } from '@/platform/keyboard';
 import { placeOf } from '@/platform/view-place';
 import { watchWindowSize } from '@/platform/window-size';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 /** Keeps the lower controls of a full page above the on-screen keyboard: they rise by `inset`. */
 export function useStoryKeyboard(enabled: boolean) {

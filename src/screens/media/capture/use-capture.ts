@@ -8,9 +8,9 @@ import { MESSAGE_TEXT_LIMIT, MESSAGE_TOO_LONG } from '@/model/messages/message-r
 import type { StoryQuality } from '@/net/api/records/story-quality';
 import { keyboard } from '@/platform/keyboard';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { useShown } from '@/ui/kit/hooks/use-shown';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
-import { useShown } from '@/ui/kit/pages/use-shown';
 import { pickNativeGallery } from '../picking/gallery';
 import type { CameraMode } from './camera-control';
 import { useNativeCamera } from './use-camera';

@@ -5,7 +5,7 @@ import { appState } from '@/platform/app-state';
 import { files } from '@/platform/files';
 import { createVoicePlayer, prepareVoicePlayback, type VoicePlayer, type VoiceStatus } from '@/platform/voice-player';
 import { useCallBusy } from '@/screens/shell/messenger-context';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useExcludeSwipeReply } from '@/ui/kit/windows/swipe-back';
 import { recordingIsActive, watchRecordingActivity } from '../recording/recording-activity';
 import { nextRate } from './conversation-playback';

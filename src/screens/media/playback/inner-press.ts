@@ -1,6 +1,6 @@
 import { useContext, useEffect } from 'react';
 import type { GestureResponderEvent, PressableProps } from 'react-native';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { LONG_PRESS_MS, MessageMediaActionContext } from './media-actions';
 
 type InnerPress = Pick<PressableProps, 'onPressIn' | 'onPress' | 'delayLongPress' | 'onLongPress'>;

@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
 import { type ResourceMessage, voiceMediaIdentity } from '@/core/storage/cache/media-resource-keys';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { type ConversationVoicePlayback, createConversationVoicePlayback } from './conversation-playback';
 import type { VoicePlaybackSnapshot, VoicePlaybackTarget } from './voice-actor';
 

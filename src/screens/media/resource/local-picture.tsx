@@ -1,8 +1,8 @@
 import { memo, useEffect, useState } from 'react';
 import { files } from '@/platform/files';
 import { pictures } from '@/platform/pictures';
-import { FillingPicture } from '@/ui/kit/pages/filling-picture';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { FillingPicture } from '@/ui/kit/light/filling-picture';
 
 /** A small file can unfold to more points than a device has memory for. */
 const MOST_PIXELS = 100_000_000;

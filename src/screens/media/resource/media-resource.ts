@@ -4,7 +4,7 @@ import { mediaResourceKey, type ResourceMessage } from '@/core/storage/cache/med
 import type { MediaResource, MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource, loadNativeMediaResource, peekMediaResource } from '@/core/storage/cache/media-resources';
 import { statusOf } from '@/net/api/client/request-errors';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 /** Its file went while it was shown. */
 export const MEDIA_GONE = 'Медиа удалено.';

@@ -8,7 +8,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { VideoStatus } from '@/platform/video-status';
 import { VideoView } from '@/platform/video-view';
 import { useCallBusy } from '@/screens/shell/messenger-context';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { ControlledVideo } from './controlled-video';

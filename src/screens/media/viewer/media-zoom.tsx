@@ -12,7 +12,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { appState } from '@/platform/app-state';
 import { placeOf } from '@/platform/view-place';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useExcludeSwipeReply } from '@/ui/kit/windows/swipe-back';

@@ -1,4 +1,4 @@
-import { FillingPicture } from '@/ui/kit/pages/filling-picture';
+import { FillingPicture } from '@/ui/kit/light/filling-picture';
 import { LocalPicture } from '../resource/local-picture';
 
 type StillPictureProps = { uri: string; onFailure?: () => void };

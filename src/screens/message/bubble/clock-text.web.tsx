@@ -1,5 +1,5 @@
 import { StyleSheet, type TextStyle } from 'react-native';
-import { elementStyle } from '@/ui/kit/pages/element-style.web';
+import { elementStyle } from '@/ui/kit/light/element-style.web';
 import { useSectionFontScale } from '@/ui/kit/text/section-text';
 import { sharedStyle } from '@/ui/theme/shared-style';
 import type { ClockTextProps } from './clock-text';

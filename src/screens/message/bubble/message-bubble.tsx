@@ -7,7 +7,7 @@ import { readableText } from '@/model/activities/packet-text';
 import type { AnyMessage, ReplyReference } from '@/model/messages/message-records';
 import { VoiceMessagePlayer } from '@/screens/media/playback/voice-player';
 import { Icon } from '@/ui/kit/icons/icon';
-import { PlainView } from '@/ui/kit/pages/plain-view';
+import { PlainView } from '@/ui/kit/light/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { ChatAuraStyle } from '@/ui/theme/chat-auras';

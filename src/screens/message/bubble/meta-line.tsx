@@ -4,7 +4,7 @@ import { albumMessageStatus } from '@/core/formats/image-album';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
-import { PlainView } from '@/ui/kit/pages/plain-view';
+import { PlainView } from '@/ui/kit/light/plain-view';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { sharedStyle } from '@/ui/theme/shared-style';
 import { colors } from '@/ui/theme/themed-styles';

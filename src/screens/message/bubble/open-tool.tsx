@@ -3,7 +3,7 @@ import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInnerPress } from '@/screens/media/playback/inner-press';
-import { PlainPress } from '@/ui/kit/press/plain-press';
+import { PlainPress } from '@/ui/kit/light/plain-press';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';

@@ -1,5 +1,5 @@
 import type { ViewStyle } from 'react-native';
-import { elementStyle } from '@/ui/kit/pages/element-style.web';
+import { elementStyle } from '@/ui/kit/light/element-style.web';
 import { sharedStyle } from '@/ui/theme/shared-style';
 import type { TicksProps } from './ticks';
 

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react';
 import { peekMediaResource } from '@/core/storage/cache/media-resources';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { type ChatMediaSource, useMediaSource } from '@/screens/media/resource/media-source';
-import { WhenStill } from '@/ui/kit/pages/when-still';
+import { WhenStill } from '@/ui/kit/light/when-still';
 import { LoadedFile } from './loaded-file';
 import { LoadedMedia } from './loaded-media';
 import { MediaFrame } from './media-frame';

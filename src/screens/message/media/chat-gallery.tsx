@@ -10,7 +10,7 @@ import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { NativeMediaViewer } from '@/screens/media/viewer/media-viewer';
 import { spotOfPicture } from '@/screens/media/viewer/picture-spots';
 import { useCallBusy } from '@/screens/shell/messenger-context';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { openGroupPreview } from './group-preview';
 import { ChatMediaGalleryContext, galleryMessageKey, galleryMessages } from './media-gallery';
 import { streamedVideoState } from './streamed-video';

@@ -1,9 +1,9 @@
 import type { ReactNode } from 'react';
 import { StyleSheet } from 'react-native';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
-import { PlainView } from '@/ui/kit/pages/plain-view';
-import { WhenStill } from '@/ui/kit/pages/when-still';
-import { PlainPress, type PlainPressProps } from '@/ui/kit/press/plain-press';
+import { PlainPress, type PlainPressProps } from '@/ui/kit/light/plain-press';
+import { PlainView } from '@/ui/kit/light/plain-view';
+import { WhenStill } from '@/ui/kit/light/when-still';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';

@@ -9,7 +9,7 @@ import {
 import { videoBeginningPreview } from '@/chat/media/prepare/delivery-preview';
 import { canPlayGrowing, type GrowingVideo, openGrowingVideo } from '@/core/storage/cache/growing-video';
 import type { AnyMessage } from '@/model/messages/message-records';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 const MOST_FOR_POSTER = 2 ** 22;
 const LEAST_MORE = 2 ** 19;

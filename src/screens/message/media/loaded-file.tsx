@@ -9,8 +9,8 @@ import { useInnerPress, useMediaOpener } from '@/screens/media/playback/inner-pr
 import { FILE_GONE, useNativeMediaResource } from '@/screens/media/resource/media-resource';
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { openNativeMedia } from '@/screens/media/resource/open-file';
+import { PlainView } from '@/ui/kit/light/plain-view';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { PlainView } from '@/ui/kit/pages/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';

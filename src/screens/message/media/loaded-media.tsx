@@ -11,9 +11,9 @@ import { FILE_GONE, MEDIA_GONE, useNativeMediaResource } from '@/screens/media/r
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { usePictureSpot } from '@/screens/media/viewer/picture-spots';
 import { Icon } from '@/ui/kit/icons/icon';
+import { PlainPress } from '@/ui/kit/light/plain-press';
+import { PlainView } from '@/ui/kit/light/plain-view';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { PlainView } from '@/ui/kit/pages/plain-view';
-import { PlainPress } from '@/ui/kit/press/plain-press';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useToolMessage } from '../bubble/tool-message';

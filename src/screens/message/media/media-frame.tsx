@@ -3,8 +3,8 @@ import { StyleSheet } from 'react-native';
 import { type Attachment, fileSize } from '@/core/formats/attachment';
 import { useLanguage } from '@/core/i18n/use-language';
 import { voiceTime } from '@/screens/media/recording/voice-time';
-import { FillingPicture } from '@/ui/kit/pages/filling-picture';
-import { PlainView } from '@/ui/kit/pages/plain-view';
+import { FillingPicture } from '@/ui/kit/light/filling-picture';
+import { PlainView } from '@/ui/kit/light/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 

@@ -4,7 +4,7 @@ import type { Attachment } from '@/core/formats/attachment';
 import { progressivePreviewRatio } from '@/core/formats/progressive-preview';
 import { mediaResourceKey } from '@/core/storage/cache/media-resource-keys';
 import type { AnyMessage } from '@/model/messages/message-records';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { readAttachmentGeometry, rememberAttachmentGeometry } from './geometry-cache';
 
 /** Told the shape of a photo or video once it is known; `prepared` when a rendered picture has it. */

@@ -8,7 +8,7 @@ import { MediaReceiveProgress } from '@/screens/media/playback/receive-progress'
 import { FILE_GONE } from '@/screens/media/resource/media-resource';
 import { type ChatMediaSource, useIsFileGone } from '@/screens/media/resource/media-source';
 import { Icon } from '@/ui/kit/icons/icon';
-import { FillingPicture } from '@/ui/kit/pages/filling-picture';
+import { FillingPicture } from '@/ui/kit/light/filling-picture';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { FileCard } from './file-card';

@@ -7,9 +7,9 @@ import {
   MessageMediaActionContext,
   type MessageMediaActions,
 } from '@/screens/media/playback/media-actions';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { PlainPress } from '@/ui/kit/light/plain-press';
 import { useCancelBackgroundHold } from '@/ui/kit/people/background-hold';
-import { PlainPress } from '@/ui/kit/press/plain-press';
 import { rowButton } from './row-button';
 import { SwipeReply } from './swipe-reply';
 

@@ -1,4 +1,4 @@
-import type { PlainPressProps } from '@/ui/kit/press/plain-press';
+import type { PlainPressProps } from '@/ui/kit/light/plain-press';
 
 /** Makes a message row a button that holds other buttons; `open` shows the message's menu. */
 export function rowButton(_open: () => void): PlainPressProps {

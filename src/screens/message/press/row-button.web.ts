@@ -1,5 +1,5 @@
 import type { KeyboardEvent, MouseEvent } from 'react';
-import type { PlainPressProps } from '@/ui/kit/press/plain-press';
+import type { PlainPressProps } from '@/ui/kit/light/plain-press';
 
 /** A browser allows no button inside a button, and opens a menu of its own where a finger or the right key holds on. */
 export function rowButton(open: () => void): PlainPressProps {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import { useElementRef } from '@/ui/kit/pages/element-ref.web';
-import { viewStyle } from '@/ui/kit/pages/element-style.web';
-import { lateTouches } from '@/ui/kit/press/late-touches.web';
+import { useElementRef } from '@/ui/kit/light/element-ref.web';
+import { viewStyle } from '@/ui/kit/light/element-style.web';
+import { lateTouches } from '@/ui/kit/light/late-touches.web';
 import type { SwipedViewProps } from './swiped-view';
 
 export function SwipedView({ ref, begin, style, children }: SwipedViewProps) {

@@ -1,6 +1,6 @@
 import { act, render, screen } from '@testing-library/react';
 import { expect, test } from 'vitest';
-import { PlainView } from '@/ui/kit/pages/plain-view';
+import { PlainView } from '@/ui/kit/light/plain-view';
 import { saveThemePreference, useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { TextMessageContent } from './text-content';

@@ -1,7 +1,7 @@
 import { type ReactNode, useMemo } from 'react';
 import { type StyleProp, StyleSheet, type TextStyle, type ViewProps } from 'react-native';
 import { within } from '@/basics/within';
-import { PlainView } from '@/ui/kit/pages/plain-view';
+import { PlainView } from '@/ui/kit/light/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText, useSectionFontScale } from '@/ui/kit/text/section-text';
 import { sharedStyle } from '@/ui/theme/shared-style';

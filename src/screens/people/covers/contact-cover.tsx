@@ -7,7 +7,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useOwnCover } from '@/model/contacts/use-account';
 import { useHub } from '@/screens/shell/messenger-context';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useGroupProfileCover } from './group-cover';
 
 /** Whatever a peer sends: a small file can unfold to more points than a phone has memory for. */

@@ -1,7 +1,7 @@
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { QuestionWindow } from '@/ui/kit/windows/question-window';
 import { useAnswer } from '@/ui/kit/windows/use-answer';
 

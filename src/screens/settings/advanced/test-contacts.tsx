@@ -4,9 +4,9 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { contactBook } from '@/model/contacts/contact-book';
 import { fillTestContacts } from '@/model/contacts/test-contacts';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
+import { useTask } from '@/ui/kit/hooks/use-task';
 import { g } from '@/ui/kit/pages/page-styles';
-import { useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 

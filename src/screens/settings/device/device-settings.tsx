@@ -2,9 +2,9 @@ import { useState } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { hasAppSettings, openAppSettings } from '@/platform/open-link';
+import { useTask } from '@/ui/kit/hooks/use-task';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
-import { useTask } from '@/ui/kit/pages/use-task';
 import { Row, RowGroup } from '../hub/settings-row';
 
 /** The way back to permissions that were refused. */

@@ -4,7 +4,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { accessClient, loadAccess } from '@/net/api/access/access-client';
 import { useCallBusy } from '@/screens/shell/messenger-context';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 
 let adminPanel = (_onBack: () => void): ReactNode => null;
 

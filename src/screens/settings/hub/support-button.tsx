@@ -2,10 +2,10 @@ import { supportContact } from '@/account/invitations/support-contact';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useMessenger } from '@/screens/shell/messenger-context';
+import { Button } from '@/ui/kit/controls/button';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 
 /** Opens the chat with the support. The first time it becomes a contact. */

@@ -1,11 +1,11 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { SETTING_NOT_SAVED } from '@/ui/kit/controls/switch-card';
+import { ThemedSwitch } from '@/ui/kit/controls/themed-switch';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
-import { SETTING_NOT_SAVED } from '@/ui/kit/pages/switch-card';
-import { ThemedSwitch } from '@/ui/kit/pages/themed-switch';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { socialHomePreference, useSocialHomePreference } from '@/ui/theme/social-home-preference';

@@ -3,10 +3,10 @@ import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useCallBusy } from '@/screens/shell/messenger-context';
+import { Button } from '@/ui/kit/controls/button';
+import { useTask } from '@/ui/kit/hooks/use-task';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
-import { useTask } from '@/ui/kit/pages/use-task';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 

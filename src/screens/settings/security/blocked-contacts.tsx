@@ -9,13 +9,13 @@ import {
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
+import { Button } from '@/ui/kit/controls/button';
+import { choiceProps } from '@/ui/kit/controls/choice-props';
+import { themeChoiceSize } from '@/ui/kit/controls/service-theme-choices';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { Button } from '@/ui/kit/pages/button';
-import { choiceProps } from '@/ui/kit/pages/choice-props';
 import { g } from '@/ui/kit/pages/page-styles';
-import { themeChoiceSize } from '@/ui/kit/pages/service-theme-choices';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';

@@ -5,9 +5,9 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { spareTemporaryCache, temporaryDirectoryBytes } from '@/core/storage/cache/temporary-cache';
 import { appState } from '@/platform/app-state';
 import { files } from '@/platform/files';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
+import { useTask } from '@/ui/kit/hooks/use-task';
 import { g } from '@/ui/kit/pages/page-styles';
-import { useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 

@@ -7,7 +7,7 @@ import {
   useLocalContentMigrationState,
 } from '@/screens/shell/content-migration';
 import { useHub } from '@/screens/shell/messenger-context';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';

@@ -4,10 +4,10 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { androidRuntime } from '@/native/android-runtime';
 import { hasAppSettings, openAppSettings } from '@/platform/open-link';
+import { Button } from '@/ui/kit/controls/button';
+import { useTask } from '@/ui/kit/hooks/use-task';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
-import { useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 

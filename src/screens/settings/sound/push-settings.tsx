@@ -11,10 +11,10 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { androidRuntime, type NativeNotificationStatus } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
 import { hasAppSettings, openAppSettings } from '@/platform/open-link';
+import { Button } from '@/ui/kit/controls/button';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 

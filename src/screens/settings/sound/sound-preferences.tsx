@@ -3,11 +3,11 @@ import { ActivityIndicator, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useCallBusy } from '@/screens/shell/messenger-context';
+import { Button } from '@/ui/kit/controls/button';
+import { ThemedSwitch } from '@/ui/kit/controls/themed-switch';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { Button } from '@/ui/kit/pages/button';
 import { g } from '@/ui/kit/pages/page-styles';
-import { ThemedSwitch } from '@/ui/kit/pages/themed-switch';
-import { useNotice, useTask } from '@/ui/kit/pages/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import {
   type AlertPreferences,

@@ -5,7 +5,7 @@ import { androidRuntime } from '@/native/android-runtime';
 import { buildInfo } from '@/net/api/client/build-info';
 import { appState } from '@/platform/app-state';
 import { openLink } from '@/platform/open-link';
-import { Button } from '@/ui/kit/pages/button';
+import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';

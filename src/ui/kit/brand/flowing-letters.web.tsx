@@ -1,5 +1,5 @@
 import { Easing, StyleSheet, type ViewStyle } from 'react-native';
-import { PlainView } from '../pages/plain-view';
+import { PlainView } from '../light/plain-view';
 import type { FlowingLettersProps } from './flowing-letters';
 import { rivuBrandFlow, rivuBrandGradient } from './wordmark-artwork';
 

@@ -1,7 +1,7 @@
 import type { ComponentPropsWithRef } from 'react';
 import { Pressable, StyleSheet } from 'react-native';
 import { colors } from '../../theme/themed-styles';
-import { PlainPress } from '../press/plain-press';
+import { PlainPress } from '../light/plain-press';
 import { Icon, type IconName } from './icon';
 
 type IconButtonProps = Omit<ComponentPropsWithRef<typeof Pressable>, 'children'> & {

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import type { StyleProp, ViewStyle } from 'react-native';
-import { elementStyle } from '../pages/element-style.web';
+import { elementStyle } from '../light/element-style.web';
 
 type SvgProps = {
   width: number | string;

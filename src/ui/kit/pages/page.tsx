@@ -4,14 +4,14 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useThemePreference } from '../../theme/theme-preference';
 import { colors } from '../../theme/themed-styles';
+import { LowButtons } from '../controls/button';
+import { useSteadyHandler } from '../hooks/steady-handler';
 import { useComposerViewport } from '../keyboard/composer-viewport';
 import { useDragDismissal } from '../keyboard/drag-dismissal';
 import { serviceKeyboardOffset } from '../keyboard/service-scroll-view';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
-import { LowButtons } from './button';
 import { g } from './page-styles';
-import { useSteadyHandler } from './steady-handler';
 
 const RevealPart = createContext<(part: View) => void>(() => {});
 

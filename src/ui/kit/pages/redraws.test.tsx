@@ -3,10 +3,10 @@ import { type ComponentType, type ReactNode, useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { saveThemePreference } from '../../theme/theme-preference';
 import { TogetherBrandHeader } from '../brand/brand-footer';
+import { Button } from '../controls/button';
 import { MediaPermissionHelp } from '../notices/media-permission';
 import { Avatar } from '../people/avatar';
 import { CallAvatar } from '../people/call-avatar';
-import { Button } from './button';
 
 const drawn = vi.hoisted(() => ({ count: 0 }));
 

@@ -4,7 +4,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useThemePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
-import { useTask } from '../pages/use-task';
+import { useTask } from '../hooks/use-task';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
 import { CardWindow } from '../windows/card-window';

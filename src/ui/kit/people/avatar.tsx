@@ -2,7 +2,7 @@ import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet } from 'react-native';
 import { openContactStories } from '@/chat/stories/use-statuses';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useSteadyHandler } from '../pages/steady-handler';
+import { useSteadyHandler } from '../hooks/steady-handler';
 import { coverChatWithMedia } from '../windows/chat-cover';
 import { AvatarMenu } from './avatar-menu';
 import { AvatarPicture, photoLabel } from './avatar-picture';

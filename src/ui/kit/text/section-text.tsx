@@ -8,10 +8,10 @@ import {
 } from 'react';
 import { type StyleProp, StyleSheet, type TextStyle } from 'react-native';
 import { sharedStyle } from '../../theme/shared-style';
+import { isPlainText, PlainText } from '../light/plain-text';
 import { AppText } from './app-text';
 import { AppTextInput } from './app-text-input';
 import { FittingText } from './fitting-text';
-import { isPlainText, PlainText } from './plain-text';
 import { uiSize } from './ui-scale';
 
 const BASE_SIZE = 14;

@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { takeBackRequest } from '@/platform/back-request';
-import { useSteadyHandler } from '../pages/steady-handler';
+import { useSteadyHandler } from '../hooks/steady-handler';
 
 /** While `active`, the device's "back" calls `goBack` in place of leaving the app. Windows have their `onRequestClose` for it. */
 export function useBackRequest(active: boolean, goBack: () => void): void {

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import type { GestureResponderEvent, GestureResponderHandlers } from 'react-native';
 import { createListeners } from '@/basics/listeners';
-import { useSteadyHandler } from '../pages/steady-handler';
+import { useSteadyHandler } from '../hooks/steady-handler';
 
 /** How far a finger may slip and still tap. */
 const SLIP = 8;

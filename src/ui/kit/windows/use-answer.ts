@@ -1,4 +1,4 @@
-import { type Notice, useNotice, useTask } from '../pages/use-task';
+import { type Notice, useNotice, useTask } from '../hooks/use-task';
 
 type Answer = {
   isBusy: boolean;

@@ -4,7 +4,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { mailboxStatus } from '@/model/envelopes/mailbox-list';
 import { mailboxOpened, type SocialLetter } from '@/model/envelopes/social-letter';
-import { choiceProps } from '@/ui/kit/pages/choice-props';
+import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeActions } from '../../actions/envelope-actions';
 import { useEnvelopeSeen } from '../../actions/seen-tracking';

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
 import { mailboxOpened, socialLetterRef } from '@/model/envelopes/social-letter';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useSupportMailbox } from '../../drafts/use-support-mailbox';
 import type { MailboxProps } from '../../hub/mailboxes';
 import { useMailboxList } from '../list-state';

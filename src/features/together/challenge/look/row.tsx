@@ -1,7 +1,7 @@
 import { type ReactNode, useContext } from 'react';
 import { Image, Pressable, StyleSheet, View } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
-import { choiceProps } from '@/ui/kit/pages/choice-props';
+import { choiceProps } from '@/ui/kit/controls/choice-props';
 import type { SetupPart, Surface } from '../../frame/looks/challenge-dress';
 import { ChallengeSceneContext, challengeArt, useChallengeLook, useUnits } from './challenge-look';
 import { Glyph } from './glyph';

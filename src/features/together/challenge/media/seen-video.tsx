@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { placeOf } from '@/platform/view-place';
 import { windowSize } from '@/platform/window-size';
 import { NativeVideo } from '@/screens/media/video/native-video';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 const INTERVAL_MS = 400;
 const LEAST_SHARE = 0.25;

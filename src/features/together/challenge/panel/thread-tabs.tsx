@@ -1,7 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { choiceProps } from '@/ui/kit/pages/choice-props';
+import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { useChallengeLook } from '../look/challenge-look';
 import { Words } from '../look/words';
 import type { SessionProps } from './session-page';

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import type { Medium } from '../media/medium';
 
 type Slot = 'first' | 'example';

@@ -6,7 +6,7 @@ import type { PhotoPoint } from '@/core/formats/photo-point';
 import { failureText } from '@/core/i18n/failure-text';
 import { askPermission, hasPermission } from '@/platform/device-permission';
 import { keyboard } from '@/platform/keyboard';
-import { useShown } from '@/ui/kit/pages/use-shown';
+import { useShown } from '@/ui/kit/hooks/use-shown';
 import { CAMERA_UNAVAILABLE } from '../photo/camera';
 import { PHOTO_UNREADABLE, type PreparedPhoto, pickPhoto, preparePhoto } from '../photo/prepared-photo';
 import { type CardSending, createCardSending } from '../sending/send-card';

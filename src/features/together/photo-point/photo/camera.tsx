@@ -7,7 +7,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { appState } from '@/platform/app-state';
 import { type CameraHandle, CameraView } from '@/platform/camera-view';
 import { files } from '@/platform/files';
-import { useShown } from '@/ui/kit/pages/use-shown';
+import { useShown } from '@/ui/kit/hooks/use-shown';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { PhotoPointLobbyHeading } from '../lobby/heading';

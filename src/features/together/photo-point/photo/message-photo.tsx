@@ -6,7 +6,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { usePictureOf } from '@/screens/message/media/loaded-media';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { fetchFileAgain, useMessageFile } from '../../media/message-file';
 import { usePhotoPointStyle } from '../look/appearance';

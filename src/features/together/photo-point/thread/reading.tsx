@@ -4,7 +4,7 @@ import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
 import { keyboard } from '@/platform/keyboard';
 import { placeOf } from '@/platform/view-place';
 import { windowSize } from '@/platform/window-size';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 /** Nobody reads faster. Until then a photo that comes may have pushed everything down. */
 const GLANCE_MS = 400;

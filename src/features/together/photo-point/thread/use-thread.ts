@@ -10,8 +10,8 @@ import {
   photoPointNextNumber,
 } from '@/model/activities/photo-point/thread-record';
 import { keyboard } from '@/platform/keyboard';
-import { useShown } from '@/ui/kit/pages/use-shown';
-import { useTask } from '@/ui/kit/pages/use-task';
+import { useShown } from '@/ui/kit/hooks/use-shown';
+import { useTask } from '@/ui/kit/hooks/use-task';
 import { pickPhoto } from '../photo/prepared-photo';
 import { sendComparison } from '../sending/send-card';
 import { PHOTO_GONE, type PhotoPointReply, sendPhotoReply } from '../sending/send-reply';

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
 import { covered } from '@/ui/kit/windows/covered';
 import { ActivityOverlay, useActivityHeading } from '../../frame/activity-host';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { ExperimentStep } from '@/model/activities/experiment/threads';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useActivityBack } from '../../frame/activity-host';
 import type { RolesScene } from '../look/headings';
 import { Board, CompleteBoard } from './board';

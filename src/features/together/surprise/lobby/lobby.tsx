@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { useSteadyHandler } from '@/ui/kit/pages/steady-handler';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useActivityBack, useActivityUpdates } from '../../frame/activity-host';
 import type { TogetherSource } from '../../recipients/sources';
 import { ChooseAudience, ChoosePeople } from './audience';

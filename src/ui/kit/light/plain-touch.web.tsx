@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
 import type { GestureResponderHandlers, ViewProps } from 'react-native';
 import { unstable_createElement } from 'react-native-web';
-import { baseOfViews } from '../pages/element-style.web';
+import { baseOfViews } from './element-style.web';
 import { lateTouches } from './late-touches.web';
 
 const GESTURE = /^on(?:Responder|(?:Start|Move|Scroll|SelectionChange)ShouldSet)/;

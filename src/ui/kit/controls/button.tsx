@@ -3,12 +3,12 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { buttonSound } from '../../sounds/alerts';
 import { useThemePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
+import { useSteadyHandler } from '../hooks/steady-handler';
 import { Icon, type IconName } from '../icons/icon';
+import { g } from '../pages/page-styles';
+import { registrationAppearance } from '../pages/registration-appearance';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
-import { g } from './page-styles';
-import { registrationAppearance } from './registration-appearance';
-import { useSteadyHandler } from './steady-handler';
 import { TouchReach } from './touch-reach';
 
 type ButtonProps = {

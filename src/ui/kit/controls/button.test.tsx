@@ -2,9 +2,9 @@ import { act, cleanup, fireEvent, render } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { buttonSound } from '../../sounds/alerts';
 import { saveThemePreference } from '../../theme/theme-preference';
+import { Page } from '../pages/page';
 import { uiSize } from '../text/ui-scale';
 import { Button } from './button';
-import { Page } from './page';
 
 vi.mock('../../sounds/alerts', () => ({ buttonSound: vi.fn() }));
 

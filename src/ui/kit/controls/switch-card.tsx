@@ -3,10 +3,10 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useThemePreference } from '../../theme/theme-preference';
+import { useTask } from '../hooks/use-task';
+import { g } from '../pages/page-styles';
 import { SectionText } from '../text/section-text';
-import { g } from './page-styles';
 import { ThemedSwitch } from './themed-switch';
-import { useTask } from './use-task';
 
 export const SETTING_NOT_SAVED = 'Не удалось сохранить настройку. Попробуйте ещё раз.';
 

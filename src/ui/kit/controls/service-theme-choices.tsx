@@ -4,13 +4,13 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useThemePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
+import { useTask } from '../hooks/use-task';
 import { Icon } from '../icons/icon';
 import { TransientNotice } from '../notices/transient-notice';
+import { g } from '../pages/page-styles';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
 import { choiceProps } from './choice-props';
-import { g } from './page-styles';
-import { useTask } from './use-task';
 
 /** How large a row is in every list of looks. */
 export const themeChoiceSize = {

@@ -1,5 +1,5 @@
 import { StyleSheet } from 'react-native';
-import { PlainView } from './plain-view';
+import { PlainView } from '../light/plain-view';
 
 /** Stands inside a control that is lower than a finger needs: browsers know no `hitSlop`, and take a touch of this for one. */
 export function TouchReach({ reach }: { reach: number }) {

@@ -2,8 +2,8 @@ import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useSta
 import { StyleSheet, type ViewStyle } from 'react-native';
 import { unstable_createElement } from 'react-native-web';
 import PressResponder, { type PressConfig } from 'react-native-web/dist/modules/usePressEvents/PressResponder';
-import { useElementRef } from '../pages/element-ref.web';
-import { baseOfViews } from '../pages/element-style.web';
+import { useElementRef } from './element-ref.web';
+import { baseOfViews } from './element-style.web';
 import { lateTouches } from './late-touches.web';
 import type { PlainPressProps } from './plain-press';
 

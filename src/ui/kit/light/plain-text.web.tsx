@@ -1,8 +1,8 @@
 import { isValidElement, type ReactNode } from 'react';
 import { StyleSheet, type TextStyle } from 'react-native';
-import { elementStyle } from '../pages/element-style.web';
-import { PlainView } from '../pages/plain-view';
+import { elementStyle } from './element-style.web';
 import type { TextProps } from './plain-text';
+import { PlainView } from './plain-view';
 
 const PLAIN = new Set(['children', 'style', 'numberOfLines', 'aria-hidden']);
 
