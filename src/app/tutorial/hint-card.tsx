@@ -44,7 +44,6 @@ export function HintCard({ id, index, total, card, isReady, isBusy, measured, ne
         <Pressable
           accessibilityRole="button"
           accessibilityLabel={onward}
-          accessibilityState={{ disabled: isBusy }}
           disabled={isBusy}
           hitSlop={uiSize(6)}
           onPress={next}

@@ -188,7 +188,6 @@ function Item({ icon, label, onPress, disabled, isFilled = false, hasMore = fals
       testID={testID}
       role="menuitem"
       accessibilityLabel={label}
-      aria-disabled={disabled}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [styles.item, { borderColor: edge }, (pressed || disabled) && styles.faded]}
@@ -217,7 +216,6 @@ function Answer({ label, onPress, disabled, isStrong = false, testID }: AnswerPr
     <Pressable
       testID={testID}
       accessibilityRole="button"
-      aria-disabled={disabled}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [

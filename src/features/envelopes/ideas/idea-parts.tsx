@@ -16,7 +16,6 @@ export function IdeaButton({ label, onPress, disabled = false, secondary = false
   return (
     <Pressable
       accessibilityRole="button"
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [

@@ -96,7 +96,6 @@ function Option({ testID, icon, label, caption, colour, ink, isEnabled, onPress 
       testID={testID}
       accessibilityRole="button"
       accessibilityLabel={label}
-      accessibilityState={{ disabled: !isEnabled }}
       disabled={!isEnabled}
       onPress={onPress}
       style={[styles.option, !isEnabled && styles.off]}

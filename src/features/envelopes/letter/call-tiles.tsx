@@ -55,7 +55,6 @@ function Tile({ name, photo = '', stream, isMirrored = false, onExpand }: TilePr
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={t(onExpand ? 'Развернуть звонок' : 'Развернуть звонок можно после открытия')}
-      accessibilityState={{ disabled: !onExpand }}
       disabled={!onExpand}
       onPress={onExpand}
       style={[styles.tile, { height }]}

@@ -85,7 +85,6 @@ export function SupportMailboxButton(props: SupportMailboxButtonProps) {
       testID={props.testID}
       accessibilityRole="button"
       accessibilityLabel={label}
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [

@@ -99,7 +99,6 @@ function ToolButton({ tool, mode, palette, themeId, expanded, disabled, onPress 
       testID={`${mode}-add-${tool}`}
       accessibilityRole="button"
       accessibilityLabel={t(name)}
-      aria-disabled={disabled}
       aria-expanded={expanded}
       disabled={disabled}
       onPress={onPress}

@@ -66,7 +66,6 @@ export function MailboxDraftAttachment(props: MailboxDraftAttachmentProps) {
         <Pressable
           accessibilityRole="button"
           accessibilityLabel={`${t('Убрать вложение из конверта: ')}${name}`}
-          aria-disabled={disabled}
           disabled={disabled}
           onPress={onRemove}
           style={[styles.remove, disabled && styles.disabled]}

@@ -58,7 +58,6 @@ export function SupportDraftMedia(props: SupportDraftMediaProps) {
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={t(isVideo ? 'Просмотр видео' : 'Просмотр фото')}
-      aria-disabled={suspended}
       disabled={suspended}
       onPress={() => setOpen(true)}
       style={style}

@@ -65,7 +65,6 @@ function Choice({ label, palette, disabled, onPress, primary = false }: ChoicePr
   return (
     <Pressable
       accessibilityRole="button"
-      aria-disabled={disabled}
       disabled={disabled}
       onPress={onPress}
       style={[styles.choice, { backgroundColor: ground }, disabled && styles.disabled]}

@@ -106,7 +106,6 @@ export function MailboxListControls(props: MailboxListControlsProps) {
                 testID={`${prefix}-side-${each}`}
                 accessibilityRole="tab"
                 aria-selected={isChosen}
-                aria-disabled={busy}
                 disabled={busy}
                 hitSlop={{ top: 5, bottom: 5 }}
                 onPress={() => props.onSide(each)}
@@ -134,7 +133,6 @@ export function MailboxListControls(props: MailboxListControlsProps) {
           testID={`${prefix}-filter`}
           accessibilityRole="button"
           aria-expanded={open}
-          aria-disabled={busy}
           disabled={busy}
           onPress={() => setOpen(!open)}
           style={[

@@ -24,7 +24,6 @@ export function MailboxMenuItem(props: MailboxMenuItemProps) {
       testID={testID}
       role="menuitem"
       accessibilityLabel={label}
-      aria-disabled={disabled}
       aria-current={selected}
       disabled={disabled}
       onPress={onPress}

@@ -20,7 +20,6 @@ export function LetterPicture({ item, onPress, disabled = false }: LetterPicture
       <Pressable
         accessibilityRole="button"
         accessibilityLabel={t('Просмотр фото')}
-        accessibilityState={{ disabled }}
         disabled={disabled}
         onPress={onPress}
         style={styles.picture}

@@ -192,7 +192,6 @@ function TextButton({ label, disabled, onPress }: { label: string; disabled: boo
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={label}
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={[styles.button, { borderColor: edge }, disabled && styles.off]}

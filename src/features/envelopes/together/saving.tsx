@@ -54,7 +54,6 @@ export function EnvelopeSaveButton({ onPress, disabled = false }: EnvelopeSaveBu
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={t('Сохранить')}
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [styles.button, (pressed || disabled) && styles.faded]}

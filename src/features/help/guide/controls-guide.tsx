@@ -130,7 +130,6 @@ function PagerButton({ label, isDisabled, onPress, children }: PagerButtonProps)
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={label}
-      accessibilityState={{ disabled: isDisabled }}
       disabled={isDisabled}
       onPress={onPress}
       style={[styles.pagerButton, isDisabled && styles.faded]}

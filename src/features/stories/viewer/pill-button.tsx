@@ -8,7 +8,6 @@ export function PillButton({ label, color, disabled = false, onPress }: PillButt
   return (
     <Pressable
       accessibilityRole="button"
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [onPicture.pill, pressed && onPicture.pressed, disabled && onPicture.faded]}

@@ -60,7 +60,6 @@ export function TogetherRecipientsPanel({
         testID="tools-room-open"
         accessibilityRole="button"
         accessibilityLabel={t('Открыть')}
-        accessibilityState={{ disabled: busy || !canOpen }}
         disabled={busy || !canOpen}
         onPress={onOpen}
         style={[styles.open, { backgroundColor: accent }, !canOpen && styles.faded]}

@@ -53,7 +53,6 @@ export function WarmButton({
     <Pressable
       testID={id}
       accessibilityRole="button"
-      aria-disabled={isDisabled}
       disabled={isDisabled}
       onPress={onPress}
       style={[

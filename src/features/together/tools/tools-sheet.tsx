@@ -45,7 +45,6 @@ export function TogetherToolsSheet({ title, busy = false, onClose, children }: T
             <Pressable
               accessibilityRole="button"
               accessibilityLabel={t('Закрыть')}
-              accessibilityState={{ disabled: busy }}
               disabled={busy}
               onPress={onClose}
               style={[styles.close, { borderColor: line }, busy && styles.faded]}

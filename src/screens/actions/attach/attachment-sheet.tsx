@@ -92,7 +92,6 @@ function MenuRow({ title, icon, isShining = false, disabled, onPress }: MenuRowP
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={title}
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [styles.row, (pressed || disabled) && styles.faded]}

@@ -81,7 +81,6 @@ const PickedItem = memo(function PickedItem({ file, isBusy, canCover, edit, cove
             <Pressable
               accessibilityRole="button"
               accessibilityLabel={t('Скрыть личное')}
-              accessibilityState={{ disabled: isBusy || !canCover }}
               disabled={isBusy || !canCover}
               onPress={() => cover(file)}
               style={({ pressed }) => [styles.cover, (pressed || isBusy || !canCover) && styles.faded]}

@@ -11,7 +11,6 @@ export function EditorButton({ id, title, accented = false, disabled = false, on
     <Pressable
       testID={`clean-copy-${id}`}
       accessibilityRole="button"
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [

@@ -71,7 +71,6 @@ function ToolbarButton({ label, title, icon, color = colors.blue, disabled, onPr
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={label}
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={[styles.button, disabled && { opacity: 0.4 }]}

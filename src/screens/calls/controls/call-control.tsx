@@ -33,7 +33,6 @@ export function CallControl(props: CallControlProps) {
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={label}
-      accessibilityState={{ disabled: isDisabled }}
       aria-pressed={isChosen}
       disabled={isDisabled}
       onPress={onPress}

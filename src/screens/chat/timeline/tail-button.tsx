@@ -15,7 +15,6 @@ export function ChatTailButton({ onPress, isUp, disabled = false, top = chatUiSi
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={t(isUp ? 'Новое сообщение' : 'В конец чата')}
-      accessibilityState={{ disabled }}
       disabled={disabled}
       hitSlop={chatUiSize(6)}
       onPress={onPress}

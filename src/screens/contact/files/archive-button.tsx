@@ -19,7 +19,6 @@ export function ArchiveButton({ icon, danger = false, disabled, onPress, childre
   return (
     <Pressable
       accessibilityRole="button"
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [styles.button, (pressed || disabled) && styles.faded]}

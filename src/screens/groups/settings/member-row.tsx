@@ -71,7 +71,6 @@ export const GroupMemberRow = memo(function GroupMemberRow(props: GroupMemberRow
         <Pressable
           accessibilityRole="button"
           accessibilityLabel={t('Меню участника {0}', [name])}
-          accessibilityState={{ disabled: isOff }}
           disabled={isOff}
           onPress={open}
           style={({ pressed }) => [styles.words, pressed && settingsStyles.faded]}

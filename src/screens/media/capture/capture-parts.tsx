@@ -99,7 +99,6 @@ export function Shutter({ capture, disabled = false }: { capture: Capture; disab
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={t(label)}
-      accessibilityState={{ disabled: isOff }}
       disabled={isOff}
       onPress={capture.shoot}
       style={({ pressed }) => [styles.shutter, isOff && styles.faded, pressed && styles.pressed]}

@@ -230,7 +230,6 @@ function TextButton({ label, isGreen = false, isBright = false, disabled = false
   return (
     <Pressable
       accessibilityRole="button"
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={[styles.pill, isGreen && { backgroundColor: GREEN }, disabled && !isBright && styles.faded]}
@@ -249,7 +248,6 @@ function RoundButtonText({ sign, label, disabled, onPress }: RoundButtonTextProp
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={label}
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={[styles.again, disabled && styles.faded]}

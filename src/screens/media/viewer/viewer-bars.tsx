@@ -93,7 +93,6 @@ function ViewerButton({ label, disabled, isDim = false, onPress, children }: Vie
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={label}
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [styles.button, pressed && styles.pressed, isDim && styles.dim]}

@@ -34,7 +34,6 @@ export function SharedContactMessage({ card }: { card: SharedCard }) {
         <Pressable
           {...press}
           accessibilityRole="button"
-          accessibilityState={{ disabled: saving.isDisabled }}
           disabled={saving.isDisabled}
           style={[styles.button, { backgroundColor: colors.blueLight }]}
         >

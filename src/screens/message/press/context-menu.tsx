@@ -107,7 +107,6 @@ function ActionRow({
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={action.title}
-      accessibilityState={{ disabled: isDisabled }}
       disabled={isDisabled}
       onPress={action.run}
       style={({ pressed }) => [

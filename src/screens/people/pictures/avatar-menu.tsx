@@ -100,7 +100,6 @@ function Row({ icon, color = colors.ink, disabled, onPress, children }: RowProps
   return (
     <Pressable
       accessibilityRole="button"
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [styles.row, (pressed || disabled) && styles.faded]}

@@ -148,7 +148,6 @@ function Tool({ label, text = label, disabled = false, onPress }: ToolProps) {
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={label}
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [styles.tool, (pressed || disabled) && styles.faded]}

@@ -50,7 +50,6 @@ export function PhotoPicker(props: PhotoPickerProps) {
         <Pressable
           accessibilityRole="button"
           accessibilityLabel={label}
-          accessibilityState={{ disabled: isOff }}
           disabled={isOff}
           onPress={pick}
           style={[styles.face, variant === 'cover' && styles.lowFace, isOff && styles.faded]}

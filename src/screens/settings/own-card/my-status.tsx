@@ -19,7 +19,6 @@ export function MyStatusEntry() {
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={t('Мой статус')}
-      accessibilityState={{ disabled: !ready }}
       disabled={!ready}
       onPress={openOwn}
       style={({ pressed }) => [g.card, g.row, (pressed || !ready) && styles.faded]}

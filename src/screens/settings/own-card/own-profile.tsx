@@ -52,19 +52,12 @@ function OwnEntry({ owner }: { owner: string | undefined }) {
   return (
     <>
       <View style={[g.card, g.row, !owner && styles.faded]}>
-        <Pressable
-          accessibilityRole="button"
-          accessibilityLabel={t('Мои истории')}
-          accessibilityState={{ disabled: !owner }}
-          disabled={!owner}
-          onPress={openOwn}
-        >
+        <Pressable accessibilityRole="button" accessibilityLabel={t('Мои истории')} disabled={!owner} onPress={openOwn}>
           <Avatar name={name} photo={photo} size={uiSize(44)} outlineColor={colors.blue} />
         </Pressable>
         <Pressable
           accessibilityRole="button"
           accessibilityLabel={title}
-          accessibilityState={{ disabled: !owner }}
           disabled={!owner}
           onPress={() => setShown('card')}
           style={({ pressed }) => [g.flex, g.row, pressed && styles.faded]}
@@ -162,7 +155,6 @@ function TextButton({ color, disabled, onPress, children }: TextButtonProps) {
   return (
     <Pressable
       accessibilityRole="button"
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [styles.row, (pressed || disabled) && styles.faded]}

@@ -79,7 +79,6 @@ const DrawnButton = memo(function DrawnButton(props: ButtonProps) {
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={props.label ?? (typeof children === 'string' ? children : undefined)}
-      accessibilityState={{ disabled }}
       android_disableSound
       disabled={disabled}
       hitSlop={isLow ? { top: lowReach, bottom: lowReach } : undefined}

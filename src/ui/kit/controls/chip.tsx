@@ -22,7 +22,6 @@ export function Chip({ children, isChosen, disabled = false, label, onPress }: C
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={label ?? children}
-      accessibilityState={{ disabled }}
       aria-pressed={isChosen}
       disabled={disabled}
       onPress={onPress}

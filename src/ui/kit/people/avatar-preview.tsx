@@ -68,7 +68,6 @@ function Action({ icon, disabled = false, onPress, children }: ActionProps) {
   return (
     <Pressable
       accessibilityRole="button"
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [styles.action, (pressed || disabled) && styles.faded]}

@@ -82,7 +82,6 @@ function PageContent({ title, busy, isCovered, close, children }: PageContentPro
         <Pressable
           accessibilityRole="button"
           accessibilityLabel={t('Закрыть')}
-          accessibilityState={{ disabled: busy }}
           disabled={busy}
           onPress={close}
           style={({ pressed }) => [styles.close, (pressed || busy) && styles.faded]}

@@ -131,7 +131,6 @@ export function JointWaitingCard(props: JointWaitingCardProps) {
         testID={`social-letter-${id}`}
         accessibilityRole="button"
         accessibilityLabel={[title, people, status].join(', ')}
-        accessibilityState={{ disabled }}
         disabled={disabled}
         onPress={props.onOpen}
         onLongPress={props.onLongPress}

@@ -81,7 +81,6 @@ export function SupportComposePage({ screen }: { screen: SupportScreen }) {
           testID="support-add-media"
           accessibilityRole="button"
           aria-expanded={areToolsOpen}
-          aria-disabled={isBlocked}
           disabled={isBlocked}
           onPress={() => setToolsOpen(!areToolsOpen)}
           style={[styles.control, isBlocked && styles.disabled]}
@@ -129,7 +128,6 @@ function Recipient({ screen }: { screen: SupportScreen }) {
           accessibilityRole="button"
           accessibilityLabel={t('Собеседник')}
           aria-expanded={isOpen}
-          aria-disabled={isDisabled}
           disabled={isDisabled}
           onPress={flip}
           style={[styles.recipient, { minHeight: Math.max(44, s(52)), borderColor: palette.line }]}

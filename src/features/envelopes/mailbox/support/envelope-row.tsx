@@ -56,7 +56,6 @@ export const EnvelopeRow = memo(function EnvelopeRow(props: EnvelopeRowProps) {
         testID={`social-letter-${letter.id}`}
         accessibilityLabel={[letter.title, name, status].join(', ')}
         {...(isChoosing ? choiceProps('checkbox', isChosen) : { accessibilityRole: 'button' })}
-        aria-disabled={isDisabled}
         disabled={isDisabled}
         onPress={press}
         onLongPress={() => actions.onLongPress(letter)}

@@ -47,7 +47,6 @@ export function ChallengeButton(action: ChallengeAction) {
       testID={id}
       accessibilityRole="button"
       accessibilityLabel={label}
-      accessibilityState={{ disabled }}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => [

@@ -45,7 +45,6 @@ export function RolesEditableTask(props: EditableTaskProps) {
           accessibilityRole="button"
           accessibilityLabel={`${t('Порядок дел')} · ${value || label}`}
           aria-expanded={isUnfolded}
-          aria-disabled={!canMove}
           disabled={!canMove}
           onPress={() => setUnfolded(!isUnfolded)}
           style={[styles.end, { width: Math.max(44, px(49)) }]}

@@ -47,7 +47,6 @@ export function RolesButton(props: RolesButtonProps) {
       testID={id}
       accessibilityRole="button"
       accessibilityLabel={accessibilityLabel}
-      aria-disabled={disabled}
       disabled={disabled}
       hitSlop={compact ? 4 : undefined}
       onPress={onPress}

@@ -94,7 +94,6 @@ export function RolesRow(props: RolesRowProps) {
       accessibilityRole={selectionMode ?? 'button'}
       aria-selected={selected}
       aria-checked={selectionMode && selected}
-      aria-disabled={disabled}
       accessibilityLabel={[title, detail].filter(Boolean).join(', ')}
       disabled={disabled}
       onPress={onPress}
