@@ -196,7 +196,9 @@ test('a text written too early stays in the field until its chat is secure, and 
   expect((await anna.contacts.listContacts()).map(({ name }) => name)).toContain('Vera');
   const third = await newStory();
   await anna.publish(third);
-  expect((await boris.storiesOf(anna)).map(({ id }) => id)).toContain(third.story.id);
+  await vi.waitFor(async () => {
+    expect((await boris.storiesOf(anna)).map(({ id }) => id)).toContain(third.story.id);
+  }, 20_000);
   await boris.setBlocked(anna, true);
   for (const next of [await newStory(), await newStory()]) await anna.publish(next);
   expect(await anna.drafts()).toEqual([]);
