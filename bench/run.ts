@@ -2,6 +2,7 @@
 import { readdirSync } from 'node:fs';
 import { register } from 'node:module';
 import { packTexts } from '../scripts/browser-app';
+import { provideChromium } from '../scripts/chromium';
 import { PlainFailure, runCommand } from '../scripts/plain-failure';
 import { outcomes } from './compare';
 
@@ -14,7 +15,8 @@ await runCommand(async () => {
   const wanted = process.argv[2];
   if (wanted && !areas.includes(wanted)) throw new PlainFailure(`No such bench. There are: ${areas.join(', ')}`);
 
-  await packTexts();
+  // Some measure what a page costs.
+  await Promise.all([packTexts(), provideChromium()]);
   for (const area of wanted ? [wanted] : areas) {
     outcomes.length = 0;
     await import(`./${area}${ending}`);

@@ -55,6 +55,8 @@ browserTest('an album is gone through with a finger, which also pulls it away', 
   const [anna] = await twoChats(stage);
   await pick(anna, await drawPhotos(anna, 4));
   await button(anna, 'Отправить (4)').click();
+  // The viewer goes on to what has been sent.
+  await inChat(anna, 'photo-3.jpg').waitFor();
   await inChat(anna, 'photo-1.jpg').click();
   await shown(anna, 'photo-1.jpg').waitFor();
   const finger = await fingerOf(anna);

@@ -1,19 +1,15 @@
 import { type CallRoutingPolicy, parseCallRoutingPolicy } from '@/net/api/records/call-routing';
 import { type NativeInvitationSettings, parseNativeInvitations } from '@/net/api/records/install-invitations';
-import {
-  type MediaQualitySettings,
-  ORIGINAL_MEDIA_QUALITY_SETTINGS,
-  parseMediaQualitySettings,
-} from '@/net/api/records/media-quality';
+import { type MediaQualitySettings, parseMediaQualitySettings } from '@/net/api/records/media-quality';
 import { DEFAULT_QUALITY_LIMITS, parseQualityLimits, type QualityLimits } from '@/net/api/records/quality-access';
 import { DEFAULT_STORY_QUALITY, parseStoryQuality, type StoryQuality } from '@/net/api/records/story-quality';
 import { Refusal } from '../ground/refusal';
 import type { ServerSetting } from './server-settings';
 
-/** How photos and videos leave devices for a chat. */
+/** How photos and videos leave devices for a chat. An original photo would tell where it was taken. */
 export const mediaPolicy: ServerSetting<MediaQualitySettings> = {
   name: 'media-policy',
-  first: ORIGINAL_MEDIA_QUALITY_SETTINGS,
+  first: { version: 1, revision: 1, photo: 'high', video: 'original' },
   parse: parseMediaQualitySettings,
 };
 
