@@ -91,6 +91,13 @@ test.each<[Language, string, string]>([
   expect(shown).toEqual([`🌱 ${plan}\nLake · Rome`, `🌱 ${step}`]);
 });
 
+test('anybody can write what begins like an activity', () => {
+  applyLanguage('ru');
+  for (const name of ['constructor', 'toString']) {
+    expect(previewText(`${name} · b\n\n[RIVU:EXPERIMENT:1]{}`)).toBe(name);
+  }
+});
+
 test('participants are 2 to 12 people in order', () => {
   const people = Array.from({ length: 13 }, (_, seed) => keyOf(seed + 1));
   expect(isParticipantList(people.slice(0, 12))).toBe(true);

@@ -80,8 +80,8 @@ export function readableText(text: string): string {
   return withoutPacket(text);
 }
 
-/** What an activity is called in its first line, in Russian and in English. */
-const BOTH_NAMES = /^(\P{L}*)([^\n·]+) · ([^\n·]+)/u;
+/** What an activity is called in its first line, in Russian and in English. Before that stand a sign and a blank at most. */
+const BOTH_NAMES = /^(\P{L}{0,2})([^\n·]+) · ([^\n·]+)/u;
 
 /** A step of a plan says what it does in words for the app. */
 const STEP = new RegExp(`^(${experimentWords.action})\\n[^\\n]+`);
@@ -91,7 +91,7 @@ export function previewText(text: string): string {
   const readable = readableText(text);
   if (!text.includes('\n\n[RIVU:')) return readable;
   return readable.replace(STEP, '$1').replace(BOTH_NAMES, (_, sign: string, russian: string, english: string) => {
-    const name = renamedTools[russian] ?? russian;
+    const name = renamedTools.get(russian) ?? russian;
     const translated = t(name);
     return sign + (translated === name && language() !== 'ru' ? english : translated);
   });

@@ -13,7 +13,7 @@ export const experimentWords = {
 };
 
 /** What the app calls by another name than those texts, which can't change any more. */
-export const renamedTools: { readonly [name: string]: string | undefined } = {
-  Соучастники: 'Сговорились',
-  'Марн помогут': 'Наши помогут',
-};
+export const renamedTools: ReadonlyMap<string, string> = new Map([
+  ['Соучастники', 'Сговорились'],
+  ['Марн помогут', 'Наши помогут'],
+]);
