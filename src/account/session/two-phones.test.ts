@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
-import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
 import { listContacts, saveContact } from '@/model/contacts/contact-list';
 import type { Contact } from '@/model/contacts/contact-record';
+import { loadOwnProfilePhoto, saveOwnProfilePhoto } from '@/model/contacts/own-profile/photo';
 import { loadSettings, saveSettings } from '@/model/contacts/own-profile/settings';
 import { accountServerBeforeEach, PASSWORD, register, takePhone } from '../account.fixture';
 import { syncAccount } from '../vault/vault-sync';
@@ -130,4 +131,20 @@ test('two phones of one person lose nothing, whatever the order of changes, uplo
       throw new Error(`seed ${seed}`, { cause: error });
     });
   }
+});
+
+test('a new name reaches contacts who got the earlier one with a photo that the other phone sent', async () => {
+  const { login } = await register(server);
+  const { publicKey } = await getIdentity();
+  const other = await takePhone();
+  await signIn(login, PASSWORD);
+  await saveSettings({ displayName: 'Аня', mode: 'vps-relay' });
+  await syncAccount();
+
+  await takePhone(other);
+  await saveOwnProfilePhoto(photo('own'), publicKey);
+  await signIn(login, PASSWORD);
+  const { displayName, profileRevision } = (await loadSettings())!;
+  expect(displayName).toBe('Аня');
+  expect(profileRevision).toBeGreaterThan((await loadOwnProfilePhoto(await getIdentity()))!.revision);
 });

@@ -6,6 +6,7 @@ import { parseSettings } from '@/core/formats/account-settings';
 import { changeContacts } from '@/model/contacts/contact-list';
 import { type Contact, checkContacts } from '@/model/contacts/contact-record';
 import { joinContacts } from '@/model/contacts/joined-contacts';
+import { loadOwnProfilePhoto } from '@/model/contacts/own-profile/photo';
 import { joinSettings } from '@/model/contacts/own-profile/settings';
 import { keyValueStore } from '@/platform/key-value-store';
 import { readAccount, storeAccount } from './account-record';
@@ -27,7 +28,8 @@ export async function joinArrivedCopy(): Promise<void> {
 
   const key = keptSettingsKey(identity.publicKey);
   const kept = await keyValueStore.getItem(key);
-  await joinSettings([...(kept === null ? [] : [parseSettings(kept)]), arrived.settings]);
+  const photo = await loadOwnProfilePhoto(identity);
+  await joinSettings([...(kept === null ? [] : [parseSettings(kept)]), arrived.settings], photo?.revision);
   await keyValueStore.removeItem(key);
 
   await storeCommonCopies([arrived.contacts], identity);

@@ -46,19 +46,22 @@ export async function saveSettings({
   accountChanged();
 }
 
-/** Joins the stored settings with others of the same profile: the latest name counts, of two as late that of the last. The earlier ones stay known. */
-export async function joinSettings(others: readonly AccountSettings[]): Promise<void> {
+/**
+ * Joins the stored settings with others of the same profile: the latest name counts, of two as late that of the last. The
+ * earlier ones stay known. `photoRevision` is that of the photo on this device, under which contacts may have an earlier name.
+ */
+export async function joinSettings(others: readonly AccountSettings[], photoRevision = -1): Promise<void> {
   let isChanged = false;
   await socialLetterStorage.change(SETTINGS_KEY, stored => {
     const all = [...(stored === null ? [] : [parseSettings(stored)]), ...others];
-    const joined = JSON.stringify(joinedSettings(all));
+    const joined = JSON.stringify(joinedSettings(all, photoRevision));
     isChanged = joined !== stored;
     return joined;
   });
   if (isChanged) accountChanged();
 }
 
-function joinedSettings(all: readonly AccountSettings[]): AccountSettings {
+function joinedSettings(all: readonly AccountSettings[], photoRevision: number): AccountSettings {
   const revisionOf = ({ profileRevision = -1 }: AccountSettings) => profileRevision;
   const latest = all.reduce((one, other) => (revisionOf(other) >= revisionOf(one) ? other : one));
   const { displayName, profilePreviousNames: known } = latest;
@@ -66,7 +69,12 @@ function joinedSettings(all: readonly AccountSettings[]): AccountSettings {
   if (!known) return latest;
   const names = all.flatMap(settings => [...(settings.profilePreviousNames ?? []), settings.displayName]);
   const forgotten = names.filter(name => name !== displayName && !known.includes(name) && isProfileName(name));
-  return { ...latest, profilePreviousNames: [...new Set([...forgotten, ...known])].slice(-MOST_PREVIOUS_NAMES) };
+  const isNews = all.some(settings => settings.displayName !== displayName);
+  return {
+    ...latest,
+    profileRevision: Math.max(revisionOf(latest), isNews ? photoRevision + 1 : 0),
+    profilePreviousNames: [...new Set([...forgotten, ...known])].slice(-MOST_PREVIOUS_NAMES),
+  };
 }
 
 function revisionAfter(previous: AccountSettings | null, name: string): number {
