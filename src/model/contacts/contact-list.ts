@@ -1,6 +1,6 @@
 import { createSerialQueue } from '@/basics/serial-queue';
 import { type Identity, validatePublicKey } from '@/core/crypto/identity';
-import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import { decryptLocal, encryptLocalSerialized } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { createProfileReadCache, type ProfileReadCache } from '@/core/crypto/profile/profile-read-cache';
 import { contactsKey } from '@/core/crypto/profile/stored-keys';
@@ -63,7 +63,12 @@ export async function changeContacts(identity: Identity, edit: (contacts: Contac
     const contacts = openContacts(identity, stored);
     const next = edit(contacts);
     isChanged = next !== contacts;
-    return isChanged ? encryptLocal(next, identity, random) : stored;
+    if (!isChanged) return stored;
+    const text = JSON.stringify(next);
+    const sealed = encryptLocalSerialized(text, identity, random);
+    // All who show the contacts read them next, and with its pictures the list takes long to open.
+    opened(identity, sealed, () => checkContacts(JSON.parse(text)));
+    return sealed;
   });
   if (isChanged) accountChanged();
 }
