@@ -58,7 +58,9 @@ test('an order is stored once, and only for the profile that it was meant for', 
   await promoteContact('b'.repeat(64), me.publicKey);
   await promoteContact('b'.repeat(64));
   await reorderContacts('contacts', keys('ba'));
-  stop();
   expect(signals).toBe(1);
-  expect(order(sortContacts(await listContacts(), 'contacts'))).toBe('ba');
+  await Promise.all(keys('aba').map(key => promoteContact(key)));
+  stop();
+  expect(signals).toBe(2);
+  expect(order(sortContacts(await listContacts(), 'contacts'))).toBe('ab');
 });

@@ -74,11 +74,22 @@ export function reorderContacts(section: ContactSection, keys: readonly string[]
   );
 }
 
-/** Called for every message exchanged with the contact. Does nothing once another profile than `owner` is open. */
+/** Whom the next write brings to the front, in this order, and in whose profile. */
+let waiting: { publicKey: string; owner: string | undefined }[] = [];
+
+/**
+ * Called for every message exchanged with the contact. Does nothing once another profile than `owner` is open. With its
+ * pictures the list takes long to write: after a night many messages come at once, and all who wait are promoted together.
+ */
 export function promoteContact(publicKey: string, owner?: string): Promise<void> {
+  waiting.push({ publicKey, owner });
   return queueContactWrite(async () => {
     const identity = await getIdentity();
-    if (owner !== undefined && owner !== identity.publicKey) return;
-    await changeShownContacts(identity, contacts => promoteContactOrder(contacts, publicKey));
+    const promoted = waiting.filter(one => one.owner === undefined || one.owner === identity.publicKey);
+    waiting = [];
+    if (promoted.length === 0) return;
+    await changeShownContacts(identity, contacts =>
+      promoted.reduce((list, one) => promoteContactOrder(list, one.publicKey), contacts),
+    );
   });
 }
