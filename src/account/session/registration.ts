@@ -3,7 +3,6 @@ import { hex } from '@/core/crypto/codecs';
 import { nativeProfile, random } from '@/core/crypto/profile/native-profile';
 import { type AccountSettings, createSettings } from '@/core/formats/account-settings';
 import type { Language } from '@/core/i18n/language';
-import { accountCryptoModule } from '@/native/account-crypto-module';
 import { loadAccess } from '@/net/api/access/access-client';
 import { serverOrigin } from '@/net/api/access/server-access';
 import { isSignedOut } from '@/net/api/access/session';
@@ -13,7 +12,7 @@ import { nativeServerOrigin } from '../service/origin';
 import { request } from '../service/request';
 import { type AccountRecord, readAccount } from '../vault/account-record';
 import { normalizeRecoveryKey, recoveryProof, wrapRecoveryKey } from '../vault/recovery-key';
-import { type AccountVault, localValues, seal, snapshot } from '../vault/vault';
+import { type AccountVault, digestOf, localValues, seal, snapshot } from '../vault/vault';
 import { adoptVault } from '../vault/vault-sync';
 import { answerDeviceClaim } from './device-claim';
 import { derivePassword, makeSalt, requireNewPassword } from './password';
@@ -61,7 +60,6 @@ export async function createAccount(registration: Registration): Promise<string 
   if (recoveryKey) vault.recoveryKey = normalizeRecoveryKey(recoveryKey);
   const { publicKey } = vault.identity;
 
-  const text = JSON.stringify(vault);
   const salt = makeSalt();
   const { key, proof } = await derivePassword(password, salt);
   const { emailToken, phone, legal, email, language, phoneToken } = registration;
@@ -71,7 +69,7 @@ export async function createAccount(registration: Registration): Promise<string 
     proof,
     publicKey,
     token: vault.token,
-    vault: await seal(text, { key, url, login }),
+    vault: await seal(JSON.stringify(vault), { key, url, login }),
     emailToken,
     phone,
     recovery: vault.recoveryKey && {
@@ -96,7 +94,7 @@ export async function createAccount(registration: Registration): Promise<string 
     url,
     salt,
     key,
-    digest: await accountCryptoModule().digest(text),
+    digest: await digestOf(vault),
     ...createdRevision(reply, publicKey),
     ...(vault.recoveryKey !== undefined && { recoveryKey: vault.recoveryKey }),
     ...(registration.emailOnlyRecovery && { isKeyShared: true }),

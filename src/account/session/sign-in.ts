@@ -2,14 +2,13 @@ import { isIntegerWithin } from '@/basics/record-checks';
 import { wrongReply } from '@/basics/wrong-reply';
 import type { Identity } from '@/core/crypto/identity';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
-import { accountCryptoModule } from '@/native/account-crypto-module';
 import { signedOutProfile } from '@/net/api/access/session';
 import { normalizeLogin } from '../service/login';
 import { nativeServerOrigin } from '../service/origin';
 import { request } from '../service/request';
 import type { AccountRecord } from '../vault/account-record';
 import { normalizeRecoveryKey } from '../vault/recovery-key';
-import { localValues, openAccountVault, readVault, unseal } from '../vault/vault';
+import { digestOf, localValues, openAccountVault, readVault, unseal } from '../vault/vault';
 import { adoptVault } from '../vault/vault-sync';
 import { derivePassword, requirePassword } from './password';
 
@@ -37,7 +36,7 @@ export async function signIn(typedLogin: string, password: string): Promise<void
     salt: salt as string,
     revision: reply.revision,
     updated: isIntegerWithin(reply.updated, 0) ? reply.updated : 0,
-    digest: await accountCryptoModule().digest(JSON.stringify(vault)),
+    digest: await digestOf(vault),
     ...(vault.recoveryKey !== undefined && { recoveryKey: normalizeRecoveryKey(vault.recoveryKey) }),
     arrived: { contacts: vault.contacts, settings: vault.settings },
   };

@@ -1,5 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { saveContact } from '@/model/contacts/contact-list';
+import { saveContact, saveSharedContact } from '@/model/contacts/contact-list';
+import { promoteContact } from '@/model/contacts/contact-order';
+import { applyContactProfile } from '@/model/contacts/published-profile';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { accountServerBeforeEach, PASSWORD, register, takePhone } from '../account.fixture';
 import { signIn } from '../session/sign-in';
@@ -50,6 +52,24 @@ test('a copy that another phone has changed waits for a new sign-in', async () =
   await signIn(login, PASSWORD);
   await syncAccount();
   expect(await readAccount()).toMatchObject({ revision: 3 });
+});
+
+test('what all phones learn by themselves keeps none of them from saving what is new there', async () => {
+  const { login } = await register(server);
+  await saveSharedContact(person('b'));
+  await saveSharedContact(person('c'));
+  await syncAccount();
+  const first = await takePhone();
+  await signIn(login, PASSWORD);
+  await promoteContact(person('c').publicKey);
+  await applyContactProfile(person('b').publicKey, { name: 'Boris', revision: 1, previousNames: [] }, undefined);
+  await syncAccount();
+  expect(uploads()).toBe(1);
+
+  await takePhone(first);
+  await saveContact(person('d'));
+  await syncAccount();
+  expect(uploads()).toBe(2);
 });
 
 test('changes close together make one upload, and one during an upload makes one more', async () => {

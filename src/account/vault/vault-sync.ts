@@ -4,12 +4,11 @@ import { wrongReply } from '@/basics/wrong-reply';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { accountChanged } from '@/model/contacts/account-changes';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
-import { accountCryptoModule } from '@/native/account-crypto-module';
 import { isSignedOut } from '@/net/api/access/session';
 import { request } from '../service/request';
 import { type AccountRecord, readAccount, storeAccount } from './account-record';
 import { joinArrivedCopy, readCommonCopies, storeCommonCopies } from './arrived-copy';
-import { seal, snapshot } from './vault';
+import { digestOf, seal, snapshot } from './vault';
 
 const uploads = createSerialQueue();
 
@@ -49,11 +48,14 @@ async function upload(signal: AbortSignal | undefined): Promise<number | undefin
   const record = await readAccount();
   if (!record || isStopped()) return undefined;
   const vault = await snapshot(settings, record.url);
-  const text = JSON.stringify(vault);
-  const digest = await accountCryptoModule().digest(text);
+  const digest = await digestOf(vault);
   if (!record.pending && digest === record.digest) return record.updated;
 
-  const pending = record.pending ?? { vault: await seal(text, record), digest, revision: record.revision };
+  const pending = record.pending ?? {
+    vault: await seal(JSON.stringify(vault), record),
+    digest,
+    revision: record.revision,
+  };
   const identity = await getIdentity();
   const before = await readAccount();
   if (isStopped() || !isSameSignIn(before, record)) return undefined;

@@ -17,8 +17,8 @@ import { keyValueStore } from '@/platform/key-value-store';
 import { type AccountRecord, accountEntry, readAccount, readDeviceToken, type SealedVault } from './account-record';
 
 /**
- * All that a profile needs to come back on another device. The digest of its JSON text tells whether the server's copy is
- * current, so the order of the members is part of the format.
+ * All that a profile needs to come back on another device. `digestOf` tells whether the server's copy is current, so the order
+ * of the members is part of the format.
  */
 export type AccountVault = {
   v: 1;
@@ -92,6 +92,27 @@ export async function snapshot(settings: AccountSettings, url: string, fallbackT
     ...vault,
     contacts: contacts.map(({ profilePhoto: _, profilePhotoRevision: __, ...contact }) => contact),
   };
+}
+
+/** What each phone of a person learns by itself: with messages, and from the profiles that contacts publish. */
+const LEARNT_ANYWAY: ReadonlySet<string> = new Set<keyof Contact>([
+  'listOrder',
+  'profileName',
+  'profileRevision',
+  'profilePhoto',
+  'profilePhotoRevision',
+]);
+
+/**
+ * The same for two vaults as long as the person has changed nothing: sent for anything else, the copy of one phone would keep
+ * the others from saving what is new there.
+ */
+export function digestOf(vault: AccountVault): Promise<string> {
+  const contacts = vault.contacts.map(contact => (contact.nameIsCustom === false ? { ...contact, name: '' } : contact));
+  const text = JSON.stringify({ ...vault, contacts }, (member, value) =>
+    LEARNT_ANYWAY.has(member) ? undefined : value,
+  );
+  return accountCryptoModule().digest(text);
 }
 
 /** Checks an opened vault against the account that it was kept for. */
