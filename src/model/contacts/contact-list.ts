@@ -56,21 +56,24 @@ export function openContacts(identity: Identity, stored: string | null): Contact
  * The very array that it was given back means that nothing changed: nothing is stored then.
  */
 export async function changeContacts(identity: Identity, edit: (contacts: Contact[]) => Contact[]): Promise<void> {
-  let isChanged = false;
+  let written: { sealed: string; contacts: Contact[] } | undefined;
   await socialLetterStorage.change(contactsKey(identity.publicKey), stored => {
     // A list that came back after its account was deleted would keep the next person from registering here.
     requireOpenProfile(identity);
     const contacts = openContacts(identity, stored);
     const next = edit(contacts);
-    isChanged = next !== contacts;
-    if (!isChanged) return stored;
+    written = undefined;
+    if (next === contacts) return stored;
     const text = JSON.stringify(next);
     const sealed = encryptLocalSerialized(text, identity, random);
-    // All who show the contacts read them next, and with its pictures the list takes long to open.
-    opened(identity, sealed, () => checkContacts(JSON.parse(text)));
+    written = { sealed, contacts: checkContacts(JSON.parse(text)) };
     return sealed;
   });
-  if (isChanged) accountChanged();
+  if (!written) return;
+  const { sealed, contacts } = written;
+  // All who show the contacts read them next, and with its pictures the list takes long to open.
+  opened(identity, sealed, () => contacts);
+  accountChanged();
 }
 
 /** `changeContacts` for an edit of the list as people see it. Entries of ended pairings are dropped along with it. */
