@@ -76,12 +76,17 @@ export async function changeContacts(identity: Identity, edit: (contacts: Contac
   accountChanged();
 }
 
-/** `changeContacts` for an edit of the list as people see it. Entries of ended pairings are dropped along with it. */
+/**
+ * `changeContacts` for an edit of the list as people see it. The hidden entries stay: of somebody whom another phone has met
+ * anew the server may tell only later.
+ */
 export function changeShownContacts(identity: Identity, edit: (contacts: Contact[]) => Contact[]): Promise<void> {
   return changeContacts(identity, contacts => {
     const shown = shownContacts(identity, contacts);
     const next = edit(shown);
-    return next === shown ? contacts : next;
+    if (next === shown) return contacts;
+    const others = new Set([...shown, ...next].map(contact => contact.publicKey));
+    return [...next, ...contacts.filter(({ publicKey }) => !others.has(publicKey))];
   });
 }
 

@@ -18,6 +18,7 @@ import { noteSharedHere, readSharedHere } from '../messages/shared-here';
 import { composerDrafts } from '../messages/unsent/drafts';
 import { watchAccountChanges } from './account-changes';
 import { changeContacts, listContacts, openContacts, saveSharedContact } from './contact-list';
+import { promoteContact } from './contact-order';
 import { reconcileContactRemovals, removeContact } from './contact-removal';
 import { openProfile, person } from './contacts.fixture';
 import { readCover, writeCover } from './own-profile/cover';
@@ -168,11 +169,14 @@ test.each([
 test('a contact met anew on another phone stays, without the messages from before', async () => {
   const peer = nextPeer();
   await meet(peer);
-  await changeContacts(me, () => [person('a', { publicKey: peer, pairEpoch: next, note: 'Met again' })]);
-  expect(await listContacts()).toEqual([]);
+  const again = person('a', { publicKey: peer, pairEpoch: next, note: 'Met again' });
+  await changeContacts(me, () => [again, person('b')]);
+  // Until the server tells of that, the contact is hidden: other changes of the list must not lose it.
+  await promoteContact(person('b').publicKey);
+  expect(await listContacts()).toMatchObject([{ name: 'b' }]);
   await reconcileContactRemovals([{ peer, epoch: next, active: true, revision: 3 }]);
   expect(await traces(peer)).toEqual(['contact']);
-  expect(await listContacts()).toMatchObject([{ publicKey: peer, note: 'Met again' }]);
+  expect(await listContacts()).toContainEqual(again);
 });
 
 test('a purge ends as soon as a newer state of the pairing is known', async () => {
