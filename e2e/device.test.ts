@@ -154,6 +154,22 @@ browserTest('what is read beside changes is as of the moment when it was asked f
   expect([await read(), await read()]).toEqual([expected, expected]);
 });
 
+browserTest('texts are listed and deleted by what their keys begin with', async ({ open }) => {
+  const anna = await open('Anna', BARE_PAGE);
+  await loadDevice(anna);
+  const seen = await anna.evaluate(async () => {
+    const { table } = device;
+    for (const key of ['a', 'a:', 'a:1', 'a:👋', 'a;', 'b']) await table.put('voice', key, 'x');
+    await table.put('attachment', 'a:1', 'x');
+    await table.put('voice', 'a:gone', null);
+    const listed = await table.keys('voice', 'a:');
+    await table.removePrefix('voice', 'a:');
+    const gone = await table.change('voice', 'a:gone', ({ kind }) => ({ answer: kind }));
+    return [listed, gone, await table.keys('voice', ''), await table.keys('attachment', 'a')];
+  });
+  expect(seen).toEqual([['a:', 'a:1', 'a:👋'], 'absent', ['a', 'a;', 'b'], ['a:1']]);
+});
+
 browserTest('a profile runs in one tab at a time', async ({ open }) => {
   const first = await open('Anna', BARE_PAGE);
   const second = await first.context().newPage();

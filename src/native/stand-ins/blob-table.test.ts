@@ -7,6 +7,7 @@ vi.mock('expo-sqlite', () => ({
   openDatabaseAsync: async () => ({
     execAsync: async (sql: string) => phone.exec(sql),
     runAsync: async (sql: string, ...values: unknown[]) => phone.prepare(sql).run(values),
+    getAllAsync: async (sql: string, ...values: unknown[]) => phone.prepare(sql).all(values),
     getFirstAsync: async (sql: string, ...values: unknown[]) => phone.prepare(sql).get(values) ?? null,
   }),
 }));
@@ -33,4 +34,16 @@ test('a phone writes several texts at once or none, and only over what the write
   expect(await texts()).toEqual(['old', 'old', null]);
   expect(await write('new', 'old')).toBe(true);
   expect(await texts()).toEqual(['new', null, 'new']);
+});
+
+test('a phone lists and deletes what begins alike, and nothing of the others', async () => {
+  const keys = ['a', 'a:', 'a:1', 'a:👋', 'a;', 'A:1', 'b'];
+  for (const key of keys) await blobTable.put('voice', key, 'x');
+  await blobTable.put('attachment', 'a:1', 'x');
+  await blobTable.put('voice', 'a:gone', null);
+  expect((await blobTable.keys('voice', 'a:')).sort()).toEqual(['a:', 'a:1', 'a:👋']);
+  await blobTable.removePrefix('voice', 'a:');
+  expect((await blobTable.keys('voice', '')).sort()).toEqual(['A:1', 'a', 'a;', 'b']);
+  expect(await blobTable.keys('attachment', '')).toEqual(['a:1']);
+  expect(await blobTable.change('voice', 'a:gone', held => ({ answer: held.kind }))).toBe('absent');
 });

@@ -36,7 +36,9 @@ export type BlobTable = {
   removePrefix(namespace: TableNamespace, prefix: string): Promise<void>;
 };
 
-const WITH_PREFIX = 'namespace = ? AND substr(key, 1, length(?)) = ?';
+// By the order of the keys: to look at each of them would take the longer the more photos there are.
+const WITH_PREFIX = 'namespace = ? AND key >= ? AND key < ?';
+const rangeOf = (prefix: string) => [prefix, `${prefix}\u{10ffff}`] as const;
 
 // A removed key is a row without a value.
 const step = databaseFile(
@@ -71,8 +73,7 @@ export const blobTable: BlobTable = {
       const rows = await db.getAllAsync<{ key: string }>(
         `SELECT key FROM blobs WHERE ${WITH_PREFIX} AND value IS NOT NULL`,
         namespace,
-        prefix,
-        prefix,
+        ...rangeOf(prefix),
       );
       return rows.map(row => row.key);
     }),
@@ -99,6 +100,6 @@ export const blobTable: BlobTable = {
     }),
   removePrefix: (namespace, prefix) =>
     step(async db => {
-      await db.runAsync(`DELETE FROM blobs WHERE ${WITH_PREFIX}`, namespace, prefix, prefix);
+      await db.runAsync(`DELETE FROM blobs WHERE ${WITH_PREFIX}`, namespace, ...rangeOf(prefix));
     }),
 };

@@ -12,19 +12,9 @@ const store: UseStore = (mode, work) => {
 const textKey = (namespace: TableNamespace, key: string) => ['text', namespace, key];
 const removedKey = (namespace: TableNamespace, key: string) => ['removed', namespace, key];
 
-async function keysWithPrefix(
-  blobs: IDBObjectStore,
-  place: typeof textKey,
-  namespace: TableNamespace,
-  prefix: string,
-): Promise<string[]> {
-  const [kind] = place(namespace, prefix);
-  const range = IDBKeyRange.bound(place(namespace, prefix), [kind, namespace, []], false, true);
-  const found = await promisifyRequest(blobs.getAllKeys(range));
-  const keys = (found as [string, string, string][]).map(([, , key]) => key);
-  const end = keys.findIndex(key => !key.startsWith(prefix));
-  return end < 0 ? keys : keys.slice(0, end);
-}
+/** Only the keys that are wanted: to list all that come behind them takes a browser a second once there are many photos. */
+const rangeOf = (place: typeof textKey, namespace: TableNamespace, prefix: string) =>
+  IDBKeyRange.bound(place(namespace, prefix), place(namespace, `${prefix}\uffff`));
 
 function put(blobs: IDBObjectStore, namespace: TableNamespace, key: string, text: string | null): void {
   if (text === null) {
@@ -42,7 +32,11 @@ export const blobTable: BlobTable = {
       const text = await promisifyRequest<unknown>(blobs.get(textKey(namespace, key)));
       return typeof text === 'string' ? text : null;
     }),
-  keys: (namespace, prefix) => store('readonly', blobs => keysWithPrefix(blobs, textKey, namespace, prefix)),
+  keys: (namespace, prefix) =>
+    store('readonly', async blobs => {
+      const found = await promisifyRequest(blobs.getAllKeys(rangeOf(textKey, namespace, prefix)));
+      return (found as [string, string, string][]).map(([, , key]) => key);
+    }),
   put: (namespace, key, text) =>
     store('readwrite', async blobs => {
       put(blobs, namespace, key, text);
@@ -76,9 +70,7 @@ export const blobTable: BlobTable = {
     }),
   removePrefix: (namespace, prefix) =>
     store('readwrite', async blobs => {
-      for (const place of [textKey, removedKey]) {
-        for (const key of await keysWithPrefix(blobs, place, namespace, prefix)) blobs.delete(place(namespace, key));
-      }
+      for (const place of [textKey, removedKey]) blobs.delete(rangeOf(place, namespace, prefix));
       await promisifyRequest(blobs.transaction);
     }),
 };
