@@ -26,7 +26,8 @@ export function databaseFile(name: string, schema: string): DatabaseStep {
 
   async function open(): Promise<SQLiteDatabase> {
     const db = await openDatabaseAsync(name);
-    await db.execAsync(`PRAGMA journal_mode = WAL; ${schema}`);
+    // In this order: once there is anything in the file, it can't learn any more to become smaller.
+    await db.execAsync(`PRAGMA auto_vacuum = INCREMENTAL; PRAGMA journal_mode = WAL; ${schema}`);
     return db;
   }
 

@@ -1,4 +1,5 @@
 import type { SQLiteDatabase } from 'expo-sqlite';
+import { quietly } from '@/basics/quietly';
 import { databaseFile, writeAtOnce } from '@/platform/database-file';
 import type { KeyValueChange } from '@/platform/key-value-store';
 import type { BlobNamespace } from '../media-module';
@@ -48,6 +49,32 @@ const step = databaseFile(
   );`,
 );
 
+/** 32 MB: the next photos need that much anyway. */
+const KEPT_PAGES = 8192;
+const PAGES_AT_ONCE = 256;
+let isShrinking = false;
+
+/** Gives the phone back what deleted media took of its disk, a little at a time: others read and write in between. */
+async function shrink(): Promise<void> {
+  if (isShrinking) return;
+  isShrinking = true;
+  await quietly(async () => {
+    let before: number;
+    let free = Number.POSITIVE_INFINITY;
+    do {
+      before = free;
+      free = await step(async db => {
+        const row = await db.getFirstAsync<{ freelist_count: number }>('PRAGMA freelist_count');
+        const pages = row?.freelist_count ?? 0;
+        if (pages > KEPT_PAGES) await db.execAsync(`PRAGMA incremental_vacuum(${PAGES_AT_ONCE})`);
+        return pages;
+      });
+      // The file of an earlier version stays as large as it is.
+    } while (free > KEPT_PAGES && free < before);
+  });
+  isShrinking = false;
+}
+
 async function read(db: SQLiteDatabase, namespace: TableNamespace, key: string): Promise<HeldBlob> {
   const row = await db.getFirstAsync<{ value: string | null }>(
     'SELECT value FROM blobs WHERE namespace = ? AND key = ?',
@@ -77,7 +104,10 @@ export const blobTable: BlobTable = {
       );
       return rows.map(row => row.key);
     }),
-  put: (namespace, key, text) => step(db => write(db, namespace, key, text)),
+  async put(namespace, key, text) {
+    await step(db => write(db, namespace, key, text));
+    if (text === null) void shrink();
+  },
   change: (namespace, key, decide) =>
     step(async db => {
       const { write: value, answer } = decide(await read(db, namespace, key));
@@ -98,8 +128,8 @@ export const blobTable: BlobTable = {
       });
       return isKnown;
     }),
-  removePrefix: (namespace, prefix) =>
-    step(async db => {
-      await db.runAsync(`DELETE FROM blobs WHERE ${WITH_PREFIX}`, namespace, ...rangeOf(prefix));
-    }),
+  async removePrefix(namespace, prefix) {
+    await step(db => db.runAsync(`DELETE FROM blobs WHERE ${WITH_PREFIX}`, namespace, ...rangeOf(prefix)));
+    void shrink();
+  },
 };
