@@ -50,6 +50,13 @@ test('a chat with thousands of deleted messages still opens', async () => {
   expect(await loadHistoryDeletions(await marked(many), path, identity)).toHaveLength(2502);
 });
 
+test('marks of messages that are gone already cost nothing', async () => {
+  const store = await marked();
+  const [gone, other] = refs;
+  store.entries.set(`${path}:deleted:${gone!.from}:${gone!.id}`, 'never opened');
+  expect(await loadHistoryDeletions(store, path, identity, async () => {}, [gone!])).toEqual([other]);
+});
+
 test('a mark that was moved, damaged or lost fails the load', async () => {
   const store = await marked();
   const mark = store.entries.get(`${path}:deleted:me:${idOf(1)}`)!;

@@ -97,27 +97,29 @@ function namesOnly(deletion: unknown, id: string): boolean {
 /**
  * The deleted messages of the history under `historyPath`. Every load and every write of a history applies them again, so
  * their number has no limit. With a list of refs only their marks are read; a pause function is awaited between marks,
- * and the load then fails when marks came or went meanwhile.
+ * and the load then fails when marks came or went meanwhile. Marks of messages that are `gone` already aren't opened.
  */
 export async function loadHistoryDeletions(
-  store: Pick<KeyValueStore, 'getAllKeys' | 'multiGet'>,
+  store: Pick<KeyValueStore, 'getKeys' | 'multiGet'>,
   historyPath: string,
   identity: Identity,
   refsOrPause?: readonly HistoryRef[] | (() => Promise<void>),
+  gone: readonly HistoryRef[] = [],
 ): Promise<HistoryRef[]> {
   const refs = typeof refsOrPause === 'function' ? undefined : refsOrPause;
   const pause = typeof refsOrPause === 'function' ? refsOrPause : undefined;
   const [marks, commands] = [`${historyPath}:deleted:`, `${historyPath}:delete-all:me:`];
-  const listMarks = async () =>
-    (await store.getAllKeys()).filter(key => key.startsWith(marks) || key.startsWith(commands));
-  const keys = refs
-    ? [...new Set(refs.flatMap(ref => [marks + historyKey(ref), ...(ref.from === 'me' ? [commands + ref.id] : [])]))]
-    : await listMarks();
+  const listMarks = async () => (await Promise.all([store.getKeys(marks), store.getKeys(commands)])).flat();
+  const keysOf = (named: readonly HistoryRef[]) =>
+    new Set(named.flatMap(ref => [marks + historyKey(ref), ...(ref.from === 'me' ? [commands + ref.id] : [])]));
+  const keys = refs ? [...keysOf(refs)] : await listMarks();
+  const known = keysOf(gone);
+  const unknown = keys.filter(key => !known.has(key));
 
   const deleted = new Map<string, HistoryRef>();
   let seen = 0;
-  for (let start = 0; start < keys.length; start += READ_AT_ONCE) {
-    for (const [key, sealed] of await store.multiGet(keys.slice(start, start + READ_AT_ONCE))) {
+  for (let start = 0; start < unknown.length; start += READ_AT_ONCE) {
+    for (const [key, sealed] of await store.multiGet(unknown.slice(start, start + READ_AT_ONCE))) {
       if (pause && seen++ % PAUSE_EVERY === 0) await pause();
       if (sealed === null && refs) continue;
       if (!sealed) throw new Error('Не удалось прочитать метку удаления.');

@@ -85,14 +85,18 @@ export async function loadLocalChatMessages(peer: string, signal?: AbortSignal):
     );
     check();
   }
-  const deletions = await loadHistoryDeletions(keyValueStore, keys[2], identity, async () => {
-    await giveWay();
-    check();
-  });
-  check();
   const latest = withFileKeys(histories[2] as unknown[], await readFileKeys(keys[2], identity));
   check();
-  return visibleMessages(deleteLocalMessages(mergeHistories(histories.slice(0, 2), latest), deletions));
+  const messages = mergeHistories(histories.slice(0, 2), latest);
+  const pause = async () => {
+    await giveWay();
+    check();
+  };
+  // Each deleted message has a mark for good: a chat that was cleared has as many as it ever had messages.
+  const gone = messages.filter(({ deleted }) => deleted);
+  const deletions = await loadHistoryDeletions(keyValueStore, keys[2], identity, pause, gone);
+  check();
+  return visibleMessages(deleteLocalMessages(messages, deletions));
 }
 
 /** The context in which the media of a stored message is read while its chat isn't open. */
