@@ -1,3 +1,4 @@
+import { giveWay } from '@/basics/pause';
 import { isExactRecord, isHex, isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
@@ -30,6 +31,7 @@ const LONGEST_ENVELOPE = 40_000;
 const MOST_IN_PACKET = 100;
 const READ_AT_ONCE = 500;
 const PAUSE_EVERY = 16;
+const SEALED_AT_ONCE = 200;
 const DAMAGED_MARK = 'Метка удаления повреждена; история не изменена.';
 
 export function parseMessageDeletion(value: unknown): MessageDeletion {
@@ -184,12 +186,15 @@ export async function saveHistoryDeletions(
     if (!named.has(`me:${withdrawal.id}`)) throw invalid();
     parsePendingWithdrawal(withdrawal, withdrawal.id);
   }
-  await store.multiSet([
-    ...withdrawals.map(withdrawal => {
-      return [`${historyPath}:withdraw:${withdrawal.id}`, encryptLocal(withdrawal, identity, random)] as const;
-    }),
-    ...[...named].map(([key, { id, from }]) => {
-      return [`${historyPath}:deleted:${key}`, encryptLocal({ v: 1, id, from }, identity, random)] as const;
-    }),
-  ]);
+  const marks: [string, string][] = [];
+  for (const withdrawal of withdrawals) {
+    marks.push([`${historyPath}:withdraw:${withdrawal.id}`, encryptLocal(withdrawal, identity, random)]);
+  }
+  let sealed = 0;
+  for (const [key, { id, from }] of named) {
+    // For a long chat that takes a phone seconds, in which people see and touch nothing.
+    if (++sealed % SEALED_AT_ONCE === 0) await giveWay();
+    marks.push([`${historyPath}:deleted:${key}`, encryptLocal({ v: 1, id, from }, identity, random)]);
+  }
+  await store.multiSet(marks);
 }
