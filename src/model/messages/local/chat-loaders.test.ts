@@ -58,6 +58,12 @@ test('media is read only while its message stands for it', async () => {
   keyValueStore.entries.set(mediaRemovedKey(device.identity.publicKey, peer, shown), '1');
   await expect(contexts[0]!.assertAvailable()).rejects.toThrow('Медиа удалено.');
   await contexts[1]!.assertAvailable();
+
+  // The chat goes on.
+  const later = messageOf('4', { attachment });
+  await storeChat(undefined, undefined, [lasting, later]);
+  await (await localPreparedMediaContext(peer, later)).assertAvailable();
+  await expect(localPreparedMediaContext(peer, shown)).rejects.toThrow('Медиа больше недоступно.');
 });
 
 test('the file or the recording of a message', async () => {

@@ -41,6 +41,8 @@ export type StreamingVideos = {
 
 export type LocalVideo = { uri: string; bytes: number; name: string; mime: string };
 
+const KEPT_MS = 10_000;
+
 const STOPPED = 'Операция отменена.';
 const VIDEO_MISSING = 'Локальная копия потокового видео недоступна.';
 const NO_FILE = 'В сообщении нет файла.';
@@ -99,6 +101,24 @@ export async function loadLocalChatMessages(peer: string, signal?: AbortSignal):
   return visibleMessages(deleteLocalMessages(messages, deletions));
 }
 
+type ReadChat = { stored: string; messages: Promise<readonly ChatMessage[]> };
+
+let lastRead: ReadChat | undefined;
+
+/** The messages for its media: each photo that is shown of a chat asks for them, and they are read once for all. */
+async function messagesForMedia(owner: string, peer: string): Promise<readonly ChatMessage[]> {
+  const stored = JSON.stringify(await keyValueStore.multiGet(personalHistoryKeys(owner, peer)));
+  if (lastRead?.stored !== stored) {
+    const read: ReadChat = { stored, messages: loadLocalChatMessages(peer) };
+    const forget = () => {
+      if (lastRead === read) lastRead = undefined;
+    };
+    read.messages.then(() => setTimeout(forget, KEPT_MS), forget);
+    lastRead = read;
+  }
+  return lastRead.messages;
+}
+
 /** The context in which the media of a stored message is read while its chat isn't open. */
 export async function localPreparedMediaContext(peer: string, message: ChatMessage): Promise<PreparedMediaContext> {
   validatePublicKey(peer);
@@ -106,7 +126,8 @@ export async function localPreparedMediaContext(peer: string, message: ChatMessa
   if (!identity) throw new Error('Войдите в аккаунт.');
   const owner = identity.publicKey;
   const epoch = (await loadPairState(owner, peer))?.epoch;
-  const stored = (await loadLocalChatMessages(peer)).find(each => historyKey(each) === historyKey(message));
+  const messages = await messagesForMedia(owner, peer);
+  const stored = messages.find(({ id, from }) => id === message.id && from === message.from);
   if (!stored || preparedHeader(stored) !== preparedHeader(message)) {
     throw new Error('Медиа больше недоступно.');
   }
