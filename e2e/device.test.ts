@@ -94,6 +94,7 @@ browserTest('a change that rests on another text is refused whole, and both tabs
     const results = [await replace(long('1'), null), await replace('2', null), await replace(long('2'), long('0'))];
     const kept = (await store.multiGet(['list', 'page 1'])).map(([key, text]) => [key, text === long('1')]);
     const last = await replace('3', long('1'));
+    await store.flush();
     const { table } = device;
     await table.change('secure-engine', 'head', () => ({ write: 'old', answer: undefined }));
     const change = (text: string, known: string) =>
@@ -120,7 +121,7 @@ browserTest('a change that rests on another text is refused whole, and both tabs
     ],
     last: true,
     changes: [false, true, 'b'],
-    onDisk: ['list'],
+    onDisk: ['list', []],
     told: 8,
   });
   await expect.poll(() => other.title()).toBe('2222');

@@ -14,6 +14,7 @@ export function createMemoryStore(
     multiGet: async keys => keys.map(key => [key, entries.get(key) ?? null]),
     getAllKeys: async () => [...entries.keys()],
     getKeys: async prefix => [...entries.keys()].filter(key => key.startsWith(prefix)),
+    flush: async () => {},
     ...allWrites(async (changes, condition) => {
       if (condition && (entries.get(condition[0]) ?? null) !== condition[1]) return false;
       for (const [key, text] of changes) {

@@ -22,6 +22,8 @@ export type KeyValueStore = {
    * another text by now: then nothing was written.
    */
   write(changes: readonly KeyValueChange[], condition?: KeyValueChange): Promise<boolean>;
+  /** Waits until what was written would outlive a power cut, as far as the device can do that. A phone does so at each write. */
+  flush(): Promise<void>;
   /** Calls `listener` with the keys of each change when that is over, failed or not. Gives back what ends it. */
   watch(listener: (keys: readonly string[]) => void): () => void;
 };
@@ -101,4 +103,5 @@ export const keyValueStore: KeyValueStore = {
       return (await db.getAllAsync<{ key: string }>(query, rangeOf(prefix))).map(({ key }) => key);
     }),
   ...allWrites(write),
+  flush: async () => {},
 };

@@ -96,11 +96,21 @@ async function multiGet(wanted: readonly string[]): Promise<[string, string | nu
   return found;
 }
 
+/** A browser says that a change is over long before it is on the disk. One that insists on that takes all earlier ones along. */
+const flush = () =>
+  database('readonly', async ({ name, transaction: { db } }) => {
+    const values = db.transaction(name, 'readwrite', { durability: 'strict' }).objectStore(name);
+    // No text can have this key, and `getAllKeys` doesn't list it.
+    values.put(0, []);
+    await promisifyRequest(values.transaction);
+  });
+
 export const keyValueStore: KeyValueStore = {
   getItem: async key => (await multiGet([key]))[0]![1],
   multiGet,
   getAllKeys: () => getKeys(ALL),
   getKeys: prefix => getKeys(rangeOf(prefix)),
+  flush: () => flush().catch(() => {}),
   ...allWrites((changes, condition) => {
     forget(changes.map(([key]) => key));
     const written = database('readwrite', async values => {

@@ -2,6 +2,7 @@ import { isExactRecord, isHex, isRecord } from '@/basics/record-checks';
 import { wrongReply } from '@/basics/wrong-reply';
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
+import { keyValueStore } from '@/platform/key-value-store';
 import { assertActionAllowed } from '../access/allowed-actions';
 import { requireOwner } from '../access/client-owner';
 import { mediaAbort } from '../client/media-slots';
@@ -71,7 +72,8 @@ export const envelopeOperations = {
     return reply.items;
   },
 
-  ack(this: ServerClient, sender: string, id: string): Promise<unknown> {
+  async ack(this: ServerClient, sender: string, id: string): Promise<unknown> {
+    await keyValueStore.flush();
     return this.request('/api/ack', { items: [{ sender, id }] });
   },
 
@@ -89,6 +91,7 @@ export const envelopeOperations = {
       if (!stillCurrent()) throw new Error(PROFILE_CHANGED);
     };
     requireCurrent();
+    await keyValueStore.flush();
     const reply = await this.request('/api/ack', { items: distinct }, { dispatchCheck: requireCurrent });
     requireCurrent();
     if (!isRecord(reply) || reply.ok !== true) throw wrongReply();
