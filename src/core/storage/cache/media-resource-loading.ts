@@ -1,5 +1,6 @@
-import { throwIfAborted } from '@/basics/abort';
+import { raceAbort, throwIfAborted } from '@/basics/abort';
 import { createListeners } from '@/basics/listeners';
+import { createSerialQueue, type SerialQueue } from '@/basics/serial-queue';
 import { decodeBase64, decodeUtf8, encodeUtf8, hex } from '@/core/crypto/codecs';
 import type { VoiceMessage } from '@/core/formats/voice-message';
 import {
@@ -60,11 +61,17 @@ export type MediaResource = {
 };
 
 /** What a cache wants to know of the resources that it holds. */
-export type ResourceEvents = { resized(): void; removed(resource: MediaResource): void };
+export type ResourceEvents = {
+  resized(): void;
+  removed(resource: MediaResource): void;
+  /** Called before the media is fetched from where it lies, maybe from the server. */
+  makeRoom?: (() => void) | undefined;
+};
 
 type ReadyFile = { uri: string; bytes: number };
 type Content = { ready: ReadyFile } | { ready?: undefined; bytes: Uint8Array; name: string };
 
+const STOPPED = 'Загрузка отменена.';
 const DAY = 86_400_000;
 const PREVIEW_ROOM = 2 * 2 ** 20;
 const PREVIEW_TIMEOUT_MS = 8000;
@@ -78,12 +85,12 @@ export async function loadMediaResource(
   signal?: AbortSignal,
   events?: ResourceEvents,
 ): Promise<MediaResource> {
-  const check = () => throwIfAborted(signal, 'Загрузка отменена.');
+  const check = () => throwIfAborted(signal, STOPPED);
   check();
   if (!source) throw new Error('Диалог не готов.');
   const context = await source.preparedMediaContext?.(message);
   check();
-  const content = await contentOf(source, message, context, signal, check);
+  const content = await contentOf(source, message, context, signal, check, events?.makeRoom);
   await context?.assertAvailable();
   check();
 
@@ -135,19 +142,30 @@ async function contentOf(
   context: PreparedMediaContext | undefined,
   signal: AbortSignal | undefined,
   check: () => void,
+  makeRoom = () => {},
 ): Promise<Content> {
   const prepared = context && (await loadPreparedMedia(context, message, signal));
   check();
   const ready = prepared ?? (message.mediaV2 && (await source.mediaV2Resource?.(message, signal)));
   check();
   if (ready) return { ready };
-  const { bytes, name } = await readWhole(source, message, signal);
-  check();
-  if (!context) return { bytes, name };
-  // To read the media may have prepared it.
-  const found = await loadPreparedMedia(context, message, signal);
-  return { ready: found ?? (await savePreparedMedia(context, message, bytes, name, signal)) };
+  const read = async (): Promise<Content> => {
+    check();
+    const { bytes, name } = await readWhole(source, message, signal);
+    check();
+    if (!context) return { bytes, name };
+    // To read the media may have prepared it.
+    const found = await loadPreparedMedia(context, message, signal);
+    return { ready: found ?? (await savePreparedMedia(context, message, bytes, name, signal)) };
+  };
+  // It may have to come over the network: what is at hand doesn't wait for that, but the chat's other files do.
+  makeRoom();
+  const turns = wholeReads.get(source) ?? createSerialQueue();
+  wholeReads.set(source, turns);
+  return turns.run('', () => raceAbort(read(), signal, STOPPED));
 }
+
+const wholeReads = new WeakMap<MediaSource, SerialQueue>();
 
 async function readWhole(
   source: MediaSource,

@@ -74,6 +74,36 @@ test('a prepared file is used where it lies, and its removal reaches every view'
   expect([peekMediaResource(prepared, message), await entries()]).toEqual([undefined, []]);
 });
 
+test('what is at hand is shown while something else still comes over a slow network', async () => {
+  const ready = { ...source, preparedMediaContext: context };
+  const first = acquireMediaResource(ready, message);
+  await first.promise;
+  first.release();
+  clearMediaResources(owner);
+
+  let arrive = () => {};
+  const slow = {
+    ...source,
+    attachmentData: vi.fn(
+      () =>
+        new Promise<Awaited<ReturnType<MediaSource['attachmentData']>>>(resolve => {
+          arrive = () => resolve({ meta: attachment, bytes });
+        }),
+    ),
+  };
+  const other = { ...message, id: '2'.repeat(32) };
+  const coming = [acquireMediaResource(slow, message), acquireMediaResource(slow, other)];
+  await vi.waitFor(() => expect(slow.attachmentData).toHaveBeenCalled());
+  const again = { ...ready };
+  expect((await acquireMediaResource(again, message).promise).url).toContain(files.documents);
+  // One at a time: together they would all come late.
+  expect(slow.attachmentData).toHaveBeenCalledTimes(1);
+  arrive();
+  await vi.waitFor(() => expect(slow.attachmentData).toHaveBeenCalledTimes(2));
+  arrive();
+  for (const { promise } of coming) expect(await promise).toMatchObject({ bytes: 1000 });
+});
+
 test('a full disk is named as what it is, and leaves nothing half done', async () => {
   const failure = await onFullDisk(() => acquireMediaResource(source, message).promise);
   expect(failure).toEqual(new Error('database or disk is full (13)'));

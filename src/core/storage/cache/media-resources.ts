@@ -38,8 +38,8 @@ export function acquireMediaResource(
   source: MediaSource,
   message: ResourceMessage,
 ): { promise: Promise<MediaResource>; release(): void } {
-  return resources.acquire(source, mediaResourceKey(message), signal =>
-    loadNativeMediaResource(source, message, undefined, signal),
+  return resources.acquire(source, mediaResourceKey(message), (signal, makeRoom) =>
+    loadNativeMediaResource(source, message, undefined, signal, makeRoom),
   );
 }
 
@@ -49,6 +49,7 @@ export function loadNativeMediaResource(
   message: ResourceMessage,
   peer?: string,
   signal?: AbortSignal,
+  makeRoom?: () => void,
 ): Promise<MediaResource> {
   if (!source) return loadMediaResource(peer === undefined ? undefined : localChat?.(peer), message, signal);
   const key = mediaResourceKey(message);
@@ -57,6 +58,7 @@ export function loadNativeMediaResource(
     removed(resource) {
       if (resources.peek(source, key) === resource) resources.discard(source, key);
     },
+    makeRoom,
   });
 }
 

@@ -1,5 +1,8 @@
-/** Loads a value. The signal fires when nobody needs it any more; a value that comes all the same is given up. */
-export type LoadResource<Value> = (signal: AbortSignal) => Promise<Value>;
+/**
+ * Loads a value. The signal fires when nobody needs it any more; a value that comes all the same is given up. A load that is
+ * about to wait for long calls `makeRoom`, and the next one begins.
+ */
+export type LoadResource<Value> = (signal: AbortSignal, makeRoom: () => void) => Promise<Value>;
 
 export type ResourceCacheOptions<Value> = {
   maxBytes?: number;
@@ -169,12 +172,19 @@ export class MediaResourceCache<Value extends { readonly bytes: number }> {
   }
 
   private async run(entry: Entry<Value>): Promise<void> {
+    let hasPlace = true;
+    const makeRoom = () => {
+      if (!hasPlace) return;
+      hasPlace = false;
+      this.running--;
+      this.pump();
+    };
     try {
       // Whoever starts a load first gets to know its promise.
       await this.options.mayLoad();
       if (entry.removed) throw unavailable();
       entry.controller = new AbortController();
-      const value = await entry.load(entry.controller.signal);
+      const value = await entry.load(entry.controller.signal, makeRoom);
       if (entry.removed) {
         this.dispose(value);
       } else {
@@ -189,8 +199,7 @@ export class MediaResourceCache<Value extends { readonly bytes: number }> {
       entry.failed = true;
       entry.settle.reject(error as Error);
     }
-    this.running--;
-    this.pump();
+    makeRoom();
   }
 
   private tellRefs({ loaded, refs }: Entry<Value>): void {
