@@ -187,7 +187,7 @@ export function stagePrefix(importId: string): string {
 async function removeStaged(state: ProfileState, importId: string): Promise<void> {
   const { disk, media } = state.device;
   const prefix = stagePrefix(importId);
-  const stored = (await disk.getAllKeys()).filter(key => key.startsWith(prefix));
+  const stored = await disk.getKeys(prefix);
   const staged = media ? (await media.stage.keys(prefix)).filter(key => key.startsWith(prefix)) : [];
   for (const key of new Set([...stored, ...staged])) {
     await disk.removeItem(key);

@@ -80,7 +80,7 @@ function restoredMedia(key: string, text: string, identity: Identity) {
 export function createDeviceProfile(): ProfileStore {
   return createNativeSessionStore(
     sessionSecrets,
-    { ...personalHistoryDisk, getAllKeys: () => keyValueStore.getAllKeys() },
+    { ...personalHistoryDisk, getAllKeys: keyValueStore.getAllKeys, getKeys: keyValueStore.getKeys },
     nativeRandom,
     async publicKey => {
       const { clearPreparedMediaOwner } = requireServices();

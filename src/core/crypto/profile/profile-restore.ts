@@ -121,7 +121,7 @@ export async function cleanupOrphanStagesStep(state: ProfileState, check: () => 
     throw new Error('Дождитесь завершения восстановления профиля.');
   }
   const { leftovers } = state;
-  leftovers.disk ??= (await wait(disk.getAllKeys())).filter(isStaged);
+  leftovers.disk ??= await wait(disk.getKeys(STAGE_PREFIX));
   const stored = leftovers.disk[0];
   if (stored !== undefined) {
     await wait(disk.removeItem(stored));

@@ -36,7 +36,7 @@ export type ProfileMedia = {
 export type ProfileDevice = {
   secrets: Texts;
   /** Personal histories go through their pages; the list of keys shows the pages too. */
-  disk: Texts & { getAllKeys(): Promise<string[]> };
+  disk: Texts & { getAllKeys(): Promise<string[]>; getKeys(prefix: string): Promise<string[]> };
   random: RandomSource;
   clearOwnerMedia(publicKey: string): Promise<void>;
   hooks: ProfileHooks;
