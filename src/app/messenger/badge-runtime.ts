@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { keepBadge } from '@/android/push/badge/badge-keeper';
+import { socialRuntime } from '@/chat/envelopes/social-runtime';
 import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import { watchGroups } from '@/chat/groups/runtime/use-groups';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
@@ -10,8 +11,8 @@ export function AppBadgeRuntime({ enabled }: { enabled: boolean }): null {
   const hub = useHub(hub => hub);
   useEffect(() => {
     if (!enabled || !hub) return;
-    const badge = keepBadge(hub, retainedGroupRuntime);
-    const ends = [watch(badge.update), watchGroups(badge.update)];
+    const badge = keepBadge(hub, retainedGroupRuntime, socialRuntime.current);
+    const ends = [watch(badge.update), watchGroups(badge.update), socialRuntime.watch(badge.update)];
     return () => {
       for (const end of ends) end();
       badge.close();

@@ -6,6 +6,7 @@ import { defineLocationTask } from '@/chat/location/live-position';
 import { previewFallbackCall } from '@/chat/personal/calls/call-preview';
 import { retainedMessenger } from '@/chat/personal/messenger/messenger-runtime';
 import { restoreMessengerFromPush } from '@/chat/personal/messenger/push-restore';
+import { listSocialLettersFor } from '@/model/envelopes/letter-store';
 import { hasSecureGroupChats } from '@/secure/protocol/chat/group-status';
 import { provideServices } from './services';
 
@@ -19,7 +20,8 @@ export function provideProcessServices(): void {
     previewCall: (...call) => previewFallbackCall(...call),
     async showBadge() {
       const hub = retainedMessenger();
-      if (hub) await showBadgeUnkept(hub, retainedGroupRuntime());
+      if (!hub?.identity) return;
+      await showBadgeUnkept(hub, retainedGroupRuntime(), await listSocialLettersFor(hub.identity));
     },
     groups: {
       restore: ticket => restoreGroupsFromPush(ticket),

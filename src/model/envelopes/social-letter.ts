@@ -77,6 +77,12 @@ export function socialHomeNotice({ homeNoticeSeen, from, mode, recipientSeenAt }
   return !homeNoticeSeen && (from === 'peer' || (mode === 'together' && recipientSeenAt !== undefined));
 }
 
+/** Whether a letter to open together has come of which the user doesn't know yet. */
+export function togetherNoticeUnread(letter: SocialLetter): boolean {
+  const { mode, from, homeNoticeSeen, recipientSeenAt, openedAt, declinedAt } = letter;
+  return mode === 'together' && from === 'peer' && !homeNoticeSeen && !recipientSeenAt && !openedAt && !declinedAt;
+}
+
 export function parseSocialContent(value: unknown): SocialContent {
   const content: SocialContent = parseWritten(value);
   const { voice } = value as UnknownRecord;

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { idOf } from '@/basics/numbered-ids.fixture';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
+import type { SocialLetter } from '@/model/envelopes/social-letter';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { appState } from '@/platform/app-state.memory';
@@ -23,6 +24,7 @@ let cleared: string[];
 const dialog = { contact: { publicKey: PEER, name: 'Анна' }, initialized: true, messages: [] as ChatMessage[] };
 let hub: BadgeHub & { closed: boolean };
 let groups: BadgeGroups & { online: boolean };
+let letters: readonly SocialLetter[];
 let keeper: ReturnType<typeof keepBadge>;
 
 beforeEach(async () => {
@@ -55,7 +57,12 @@ beforeEach(async () => {
     homeAlerts: () => ({ text: dialog.messages.filter(({ readAt }) => !readAt).length, voice: 0, missed: 1 }),
   };
   groups = { publicKey: hub.identity!.publicKey, online: true, error: '', conversations: new Map() };
-  keeper = keepBadge(hub, () => groups);
+  letters = [];
+  keeper = keepBadge(
+    hub,
+    () => groups,
+    () => ({ letterOwner: hub.identity!.publicKey, letters }),
+  );
 });
 afterEach(() => {
   keeper.close();
@@ -113,6 +120,17 @@ test('groups count where the user is a member now, once they have been looked at
   await pause(400);
   expect([badge, cleared.at(-1)]).toEqual([3, groupEvent]);
   expect(reports.at(-1)!.read).toEqual([groupEvent]);
+});
+
+test('a letter to open together counts until it was seen', async () => {
+  const waiting = { id: idOf(6), peer: PEER, from: 'peer', mode: 'together' } as SocialLetter;
+  letters = [waiting, { ...waiting, id: idOf(7), mode: 'support' }];
+  await pause(400);
+  expect(badge).toBe(4);
+  letters = [{ ...waiting, recipientSeenAt: 5 }, letters[1]!];
+  keeper.update();
+  await pause(400);
+  expect([badge, cleared.at(-1), reports.at(-1)!.read]).toEqual([3, event(6), [event(6)]]);
 });
 
 test('the server learns in portions of what was delivered, and only then is it forgotten', async () => {

@@ -1,5 +1,6 @@
 import { createSerialQueue } from '@/basics/serial-queue';
 import type { Identity } from '@/core/crypto/identity';
+import type { SocialLetter } from '@/model/envelopes/social-letter';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { appState } from '@/platform/app-state';
 import { steadyTimers } from '@/platform/steady-timers';
@@ -7,7 +8,7 @@ import { createChatNews, isEventRead } from './chat-news';
 import { watchBadgeDeliveries } from './delivered-list';
 import { clearReadNotifications, setAppBadge } from './native-badge';
 import { reportBadge } from './server-pass';
-import { appUnreadSources, sumOf, type UnreadGroups, type UnreadHub } from './unread-sources';
+import { appUnreadSources, sumOf, type UnreadGroups, type UnreadHub, unseenLetters } from './unread-sources';
 
 export type BadgeHub = UnreadHub & {
   readonly identity?: Identity;
@@ -17,6 +18,12 @@ export type BadgeHub = UnreadHub & {
 };
 
 export type BadgeGroups = UnreadGroups & { readonly online: boolean; readonly error: string };
+
+export type BadgeLetters = {
+  readonly letters: readonly SocialLetter[];
+  /** Whose letters these are. */
+  readonly letterOwner: string | undefined;
+};
 
 const SOON_MS = 350;
 const USUAL_MS = 30_000;
@@ -28,28 +35,36 @@ let keepers = 0;
 const passes = createSerialQueue();
 const ignore = () => {};
 
+const countAll = (hub: UnreadHub, groups: UnreadGroups | undefined, letters: readonly SocialLetter[]) =>
+  sumOf(appUnreadSources(hub, groups)) + unseenLetters(hub, letters);
+
 /** Shows the number after work in the background, where nobody keeps it. */
-export async function showBadgeUnkept(hub: UnreadHub, groups: UnreadGroups | undefined): Promise<void> {
-  const count = sumOf(appUnreadSources(hub, groups));
+export async function showBadgeUnkept(...unread: Parameters<typeof countAll>): Promise<void> {
+  const count = countAll(...unread);
   // A phone that is told 0 withdraws all notices.
   if (keepers === 0 && count > 0) await setAppBadge(count);
 }
 
 /**
  * Keeps the number on the app's icon in line with what waits in the chats, withdraws the notices of what was read, and
- * tells the server, which goes on counting while the app is closed. `update` is to be called after every change of the hub
- * or of the groups.
+ * tells the server, which goes on counting while the app is closed. `update` is to be called after every change of the hub,
+ * of the groups or of the letters.
  */
 export function keepBadge(
   hub: BadgeHub,
   currentGroups: () => BadgeGroups | undefined,
+  currentLetters: () => BadgeLetters,
 ): { update(): void; close(): void } {
   const groups = () => {
     const current = currentGroups();
     return current?.publicKey === hub.identity?.publicKey ? current : undefined;
   };
-  const chats = { dialogs: hub.dialogs, groups };
-  const countUnread = () => sumOf(appUnreadSources(hub, groups()));
+  const letters = () => {
+    const current = currentLetters();
+    return current.letterOwner === hub.identity?.publicKey ? current.letters : [];
+  };
+  const chats = { dialogs: hub.dialogs, groups, letters };
+  const countUnread = () => countAll(hub, groups(), letters());
   const unannounced = createChatNews(chats);
   const unreported = createChatNews(chats);
   let count = -1;

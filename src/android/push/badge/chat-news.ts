@@ -1,5 +1,6 @@
 import { isHex } from '@/basics/record-checks';
 import { groupNotificationId } from '@/chat/groups/conversation/notification-id';
+import { type SocialLetter, togetherNoticeUnread } from '@/model/envelopes/social-letter';
 import { findMessage } from '@/model/messages/history-merge';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import type { AnyMessage, GroupMessage } from '@/model/messages/message-records';
@@ -10,36 +11,47 @@ const MOST_AT_FIRST = 100;
 
 type Event = { readonly id: string; readonly isRead: boolean };
 
-export type BadgeChats = Pick<UnreadHub, 'dialogs'> & { groups(): UnreadGroups | undefined };
+export type BadgeChats = Pick<UnreadHub, 'dialogs'> & {
+  groups(): UnreadGroups | undefined;
+  letters(): readonly SocialLetter[];
+};
+
+const isDone = ({ readAt }: AnyMessage) => readAt !== undefined;
 
 /** Gives the messages of others that are new, or have changed, since the last `settle`: one more costs the same in any chat. */
 export function createChatNews(chats: BadgeChats) {
   let settled = new WeakMap<object, readonly unknown[]>();
+  const mailbox = {};
   return {
     /** `settle` counts what was given as dealt with. Of a chat that is looked at for the first time, the newest `most`. */
     read(most = MOST_AT_FIRST): { events: Event[]; settle(): void } {
       const events: Event[] = [];
       const seen: [chat: object, messages: readonly unknown[]][] = [];
-      const look = <Message extends AnyMessage>(
-        chat: { readonly messages: readonly Message[] },
-        eventOf: (message: Message) => string,
+      const look = <Message extends AnyMessage | SocialLetter>(
+        chat: object,
+        messages: readonly Message[],
+        eventOf: (message: Message) => Event | undefined,
       ) => {
-        const { messages } = chat;
         const before = settled.get(chat) as readonly Message[] | undefined;
         // An empty one may not have been read from the disk yet.
         if (messages === before || messages.length === 0) return;
         seen.push([chat, messages]);
         for (const message of before ? changedMessages(before, messages) : messages.slice(-most)) {
-          const { id, from, readAt } = message;
-          if (from === 'peer' && isHex(id, 32)) events.push({ id: eventOf(message), isRead: readAt !== undefined });
+          const event = message.from === 'peer' && isHex(message.id, 32) && eventOf(message);
+          if (event) events.push(event);
         }
       };
       for (const [peer, dialog] of chats.dialogs) {
-        if (dialog.initialized) look(dialog, ({ id }) => `p:${peer}:${id}`);
+        if (!dialog.initialized) continue;
+        look(dialog, dialog.messages, message => ({ id: `p:${peer}:${message.id}`, isRead: isDone(message) }));
       }
       for (const [id, chat] of chats.groups()?.conversations ?? []) {
-        look(chat, message => groupNotificationId(id, message));
+        look(chat, chat.messages, message => ({ id: groupNotificationId(id, message), isRead: isDone(message) }));
       }
+      look(mailbox, chats.letters(), letter => {
+        const { id, peer, mode } = letter;
+        return mode === 'together' ? { id: `p:${peer}:${id}`, isRead: !togetherNoticeUnread(letter) } : undefined;
+      });
       return {
         events,
         settle() {
@@ -54,13 +66,16 @@ export function createChatNews(chats: BadgeChats) {
   };
 }
 
-/** Whether the user has read the message of an event. */
-export function isEventRead({ dialogs, groups }: BadgeChats, event: string): boolean {
+/** Whether the user has read the message or the letter of an event. */
+export function isEventRead({ dialogs, groups, letters }: BadgeChats, event: string): boolean {
   const [kind, chat = '', name = ''] = event.split(':');
   if (kind === 'g') {
     const isMeant = (message: GroupMessage) => message.author === name && groupNotificationId(chat, message) === event;
-    return groups()?.conversations.get(chat)?.messages.findLast(isMeant)?.readAt !== undefined;
+    const message = groups()?.conversations.get(chat)?.messages.findLast(isMeant);
+    return message !== undefined && isDone(message);
   }
-  const messages = dialogs.get(chat)?.messages;
-  return messages !== undefined && findMessage(messages, { id: name, from: 'peer' })?.readAt !== undefined;
+  const letter = letters().find(({ id, peer, from }) => id === name && peer === chat && from === 'peer');
+  if (letter) return !togetherNoticeUnread(letter);
+  const message = findMessage(dialogs.get(chat)?.messages ?? [], { id: name, from: 'peer' });
+  return message !== undefined && isDone(message);
 }

@@ -1,3 +1,4 @@
+import { type SocialLetter, togetherNoticeUnread } from '@/model/envelopes/social-letter';
 import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 
@@ -60,6 +61,11 @@ export function unreadGroups(groups: UnreadGroups | undefined): AppUnreadSource[
     if (purpose || !isMember || unread === 0) return [];
     return { kind: 'group', id, label: title, count: unread, text: unread, voice: 0, missed: 0 };
   });
+}
+
+/** How many letters wait to be opened together. */
+export function unseenLetters({ blocked }: Pick<UnreadHub, 'blocked'>, letters: readonly SocialLetter[]): number {
+  return letters.filter(letter => togetherNoticeUnread(letter) && !blocked.has(letter.peer)).length;
 }
 
 export const sumOf = (rows: readonly AppUnreadSource[]) => rows.reduce((sum, { count }) => sum + count, 0);

@@ -2,7 +2,7 @@ import type { NativeMessageNotice } from '@/android/push/message-notices';
 import { messagePresenceVisible } from '@/android/reception/reception-state';
 import { sharedTime } from '@/basics/shared-time';
 import { isStartCallFailure } from '@/calls/state/call-state';
-import type { SocialLetter } from '@/model/envelopes/social-letter';
+import { type SocialLetter, togetherNoticeUnread } from '@/model/envelopes/social-letter';
 import { locationVisible } from '@/model/messages/live-location';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
@@ -41,10 +41,8 @@ export function showMessages(hub: Messenger, dialog: Dialog, messages: readonly 
 
 /** An envelope to be opened together is announced, too, unless the user knows of it already. */
 export function announceLetter(hub: Messenger, { contact }: Dialog, letter: SocialLetter): void {
-  const { id, mode, homeNoticeSeen, recipientSeenAt, openedAt, declinedAt } = letter;
-  const isKnown = homeNoticeSeen || recipientSeenAt || openedAt || declinedAt;
-  if (mode !== 'together' || isKnown || hub.closed || hub.blocked.has(contact.publicKey)) return;
-  hub.notifyIncomingMessage({ ...noticeOf(hub, contact, id), together: true });
+  if (!togetherNoticeUnread(letter) || hub.closed || hub.blocked.has(contact.publicKey)) return;
+  hub.notifyIncomingMessage({ ...noticeOf(hub, contact, letter.id), together: true });
 }
 
 const NEW_MESSAGE = 'Новое сообщение: ';
