@@ -133,6 +133,14 @@ test('a letter to open together counts until it was seen', async () => {
   expect([badge, cleared.at(-1), reports.at(-1)!.read]).toEqual([3, event(6), [event(6)]]);
 });
 
+test('the notice of a message goes that its author has taken back', async () => {
+  await pause(400);
+  dialog.messages = [...dialog.messages.slice(0, 2), { ...received(3), deleted: true }];
+  keeper.update();
+  await pause(400);
+  expect(cleared).toEqual([event(1), event(3)]);
+});
+
 test('the server learns in portions of what was delivered, and only then is it forgotten', async () => {
   const identity = await getIdentity();
   dialog.messages = Array.from({ length: 150 }, (_, place) => received(3000 + place, 9));

@@ -16,7 +16,8 @@ export type BadgeChats = Pick<UnreadHub, 'dialogs'> & {
   letters(): readonly SocialLetter[];
 };
 
-const isDone = ({ readAt }: AnyMessage) => readAt !== undefined;
+/** Whether nothing is left to look at: one that its author has deleted is gone, too. */
+const isDone = ({ readAt, deleted }: AnyMessage) => readAt !== undefined || deleted === true;
 
 /** Gives the messages of others that are new, or have changed, since the last `settle`: one more costs the same in any chat. */
 export function createChatNews(chats: BadgeChats) {
