@@ -97,7 +97,7 @@ export function clearNativeGroupNotifications(groupId: string): void {
     .catch(() => {});
 }
 
-/** Withdraws the notices of a person whose chat is being looked at. */
+/** Withdraws the notices of a person whose chat is being looked at, or who was blocked or removed. */
 export function clearNativePeerNotifications(peer: string): void {
   for (const [id, sender] of shownPeers) {
     if (sender !== peer) continue;

@@ -1,9 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { notifyNativeMessage, provideMessageAlerts } from '@/android/push/message-notices';
+import { setAndroidReception } from '@/android/reception/reception-state';
 import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { setPairState } from '@/core/storage/history/pair-state';
 import { listContacts } from '@/model/contacts/contact-list';
 import { storeContacts } from '@/model/contacts/contacts.fixture';
+import { appState } from '@/platform/app-state.memory';
+import { notices } from '@/platform/notices.memory';
 import { addDialog, startedHub } from './messenger.fixture';
 
 const epoch = 'e'.repeat(32);
@@ -34,6 +38,21 @@ test('a contact whose pairing has ended leaves nothing in the hub', async () => 
   for (const held of [hub.dialogs, hub.reads, hub.homeMessageAlerts, hub.presence, hub.pendingIncomingPeers]) {
     expect([...held.keys()]).toEqual([other.peer]);
   }
+});
+
+test('whoever was removed or blocked no longer stands in notices', async () => {
+  const hub = await startedHub();
+  const [removed, blocked, other] = ['a', 'b', 'c'].map(letter => addDialog(hub, letter).peer);
+  provideMessageAlerts(async () => ({ sound: false, vibration: false, soundName: '', soundUri: '' }));
+  notices.allowed = 'granted';
+  setAndroidReception(true);
+  appState.change('background');
+  for (const peer of [removed, blocked, other]) {
+    await notifyNativeMessage({ id: peer!, owner: hub.publicKey!, peer: peer!, body: 'Hello' });
+  }
+  await hub.dropRemovedPeer(removed!);
+  hub.applyBlocklist([blocked!]);
+  await vi.waitFor(() => expect([...notices.drawer.keys()]).toEqual([other]));
 });
 
 test('a deletion that failed is the same deletion when it is tried again', async () => {

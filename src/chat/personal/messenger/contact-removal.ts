@@ -1,3 +1,4 @@
+import { clearNativePeerNotifications } from '@/android/push/message-notices';
 import { hex } from '@/core/crypto/codecs';
 import { assertPairWritable } from '@/core/storage/history/pair-state';
 import type { Contact } from '@/model/contacts/contact-record';
@@ -81,6 +82,7 @@ function forgetPeer(hub: Messenger, peer: string): boolean {
   const isShown = hub.visiblePeer === peer || hub.chatHistoryRequest?.peer === peer || hub.busyFeedback?.peer === peer;
   const isHeld = hub.pendingIncomingPeers.has(peer) || hub.presence.has(peer) || dialog !== undefined;
 
+  clearNativePeerNotifications(peer);
   hub.pendingIncomingPeers.delete(peer);
   hub.presence.delete(peer);
   if (dialog) {
