@@ -21,6 +21,8 @@ import {
 const phone = { ...androidRuntimeStandIn };
 const clients: { tell(event: ServerEvent): void; isClosed: boolean }[] = [];
 let server = scriptedServer();
+/** The personal chats are in touch with the server already. */
+let hearsAtOnce = false;
 
 vi.mock('@/net/api/access/access-client', async importOriginal => ({
   ...(await importOriginal<object>()),
@@ -31,6 +33,7 @@ vi.mock('@/net/api/access/access-client', async importOriginal => ({
       ...server.client,
       watchEvents(listener: (event: ServerEvent) => void) {
         client.tell = listener;
+        if (hearsAtOnce) listener({ type: 'ready' });
       },
       close() {
         client.isClosed = true;
@@ -55,6 +58,7 @@ beforeEach(async () => {
   provideNativeModule('RuzeZivuvorIzovera', Object.assign(phone, androidRuntimeStandIn));
   resetDevice();
   server = scriptedServer();
+  hearsAtOnce = false;
   clients.length = 0;
   await nativeProfile.initialize();
 });
@@ -179,6 +183,22 @@ test('a push brings the groups up without a screen, if it may', async () => {
   expect(refreshes()).toBe(before + 1);
   attach();
   expect(state.hub).toBe(hub);
+});
+
+test('work in the background ends when the groups are there, whoever has asked for them first', async () => {
+  await signIn('anna');
+  hearsAtOnce = true;
+  await restoreGroupsFromPush();
+  expect(retainedGroupRuntime()!.online).toBe(true);
+  let answer = () => {};
+  server.answers['/api/groups'] = () => new Promise(resolve => (answer = () => resolve({ groups: [], version: '' })));
+  clients[0]!.tell({ type: 'ready' });
+  const ended = vi.fn();
+  void receptionWork.runPhases(['transport']).then(ended);
+  await new Promise(resolve => setTimeout(resolve, 50));
+  expect(ended).not.toHaveBeenCalled();
+  answer();
+  await vi.waitFor(() => expect(ended).toHaveBeenCalled());
 });
 
 test('a start that fails says why, and goes on trying', async () => {

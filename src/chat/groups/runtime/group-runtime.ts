@@ -74,6 +74,7 @@ export async function restoreGroupsFromPush(workId?: string): Promise<void> {
   if (!isAllowed || !isProfileOpen()) return;
   watchProcess();
   await ensureGroups();
+  await refreshing;
 }
 
 /** Makes the groups of the open profile, or refreshes them when they are there. It never fails: screens get the failure. */
@@ -172,6 +173,11 @@ async function refresh(): Promise<void> {
   await run;
 }
 
+/** The phone sleeps again when this has ended: by then all must be there and announced, whoever has begun to fetch it. */
+async function refreshToTheEnd(): Promise<void> {
+  await refresh().finally(() => refreshing);
+}
+
 function mayRefresh(): boolean {
   return runtime !== undefined && isProfileOpen() && canReceiveForegroundMessages();
 }
@@ -261,7 +267,7 @@ function watchProcess(): void {
   const ensureWanted = () => {
     if (runtime || listeners.size > 0) void ensureGroups();
   };
-  registerNativeReceptionWork(() => (runtime && isProfileOpen() ? refresh() : undefined));
+  registerNativeReceptionWork(() => (runtime && isProfileOpen() ? refreshToTheEnd() : undefined));
   nativeProfile.watch(() => {
     retire();
     if (isProfileOpen() && listeners.size > 0) void ensureGroups();
