@@ -74,3 +74,26 @@ phoneTest('a phone in the pocket tells of messages and rings', async stage => {
   expect(await boris.do('notices')).toMatchObject([{ title: 'Anna', body: 'Good night' }]);
   expect(await boris.do('badge')).toBe(1);
 });
+
+phoneTest('a group reaches a phone in the pocket, and what is there when it is opened counts as read', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  await anna.press('Общие чаты', 'tab');
+  await anna.press('Создать общий чат');
+  await anna.type('Название чата', 'Weekend');
+  await anna.press('Boris', 'checkbox');
+  await anna.press('Создать чат');
+  await boris.press('Принять');
+  await boris.sees('Участников: 2');
+  await anna.press('Понятно');
+  await boris.do('leave');
+  await boris.kill();
+  await write(anna, 'Who comes to the lake?');
+  await boris.start({ isHidden: true });
+  await boris.do('allow', 'notices');
+  await boris.do('runTask', 'rivu.periodic-work.v1');
+  expect(await boris.do('notices')).toMatchObject([{ title: 'Anna · Weekend', body: 'Who comes to the lake?' }]);
+  await boris.do('tapNotice', 'Anna · Weekend');
+  await boris.do('comeBack');
+  await anna.until('a mark that it was read', () => anna.do('find', { role: 'img', name: 'Прочитано' }));
+  await boris.until('no number', async () => (await boris.do('badge')) === 0);
+});

@@ -81,6 +81,7 @@ export function ChatTimeline<Message extends AnyMessage, Row extends ChatRow<Mes
                 visibility.candidates(shown.flatMap(partsOf));
                 tools.onShown(shown.flatMap(row => (row.kind === 'event' ? [] : (row.album ?? [row.message]))));
               })}
+              onPlaced={visibility.refresh}
               onNewestSeen={view.frame.setTailSeen}
               onScroll={useSteadyHandler((distance: number) => {
                 onScroll?.(distance);
