@@ -68,11 +68,14 @@ phoneTest('a phone in the pocket tells of messages and rings', async stage => {
   await boris.do('leave');
   await boris.kill();
   await write(anna, 'Good night');
+  await anna.press('Позвонить');
+  await anna.press('Отменить вызов');
   await boris.start({ isHidden: true });
   await boris.do('allow', 'notices');
   await boris.do('runTask', 'rivu.periodic-work.v1');
-  expect(await boris.do('notices')).toMatchObject([{ title: 'Anna', body: 'Good night' }]);
-  expect(await boris.do('badge')).toBe(1);
+  const told = (await boris.do('notices')).map(({ body }) => body);
+  expect(told.sort()).toEqual(['Good night', 'Пропущенный звонок']);
+  expect(await boris.do('badge')).toBe(2);
 });
 
 phoneTest('a group reaches a phone in the pocket, and what is there when it is opened counts as read', async stage => {

@@ -25,8 +25,7 @@ export function isMissedCall({ reason }: Pick<CallLogEntry, 'reason'>): boolean 
   return reason === CALL_MISSED;
 }
 
-/** Whether a call was missed at `since` or later. */
-export function isNewMissedCall(call: CallLogEntry, since: number): boolean {
-  const { incoming, duration, time } = call;
-  return incoming && isMissedCall(call) && duration === 0 && Number.isFinite(time) && time >= since;
+/** Whether the contact called, and nobody has spoken with them. */
+export function isUnansweredCall(call: CallLogEntry): boolean {
+  return call.incoming && isMissedCall(call) && call.duration === 0;
 }

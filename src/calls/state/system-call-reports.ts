@@ -6,7 +6,7 @@ import { androidRuntime } from '@/native/android-runtime';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import { CALL_ANSWERED_ELSEWHERE, CALL_DECLINED } from './call-ends';
 import { callLabel, callRouteLabel } from './call-labels';
-import { isNewMissedCall } from './call-log-entry';
+import { isUnansweredCall } from './call-log-entry';
 import { type CallState, isCalling, liveCall, remoteCallEnd } from './call-state';
 import { callAlerts, type SystemCallDialog, type SystemCallHost } from './system-call-host';
 import type { Runs } from './system-call-runs';
@@ -22,7 +22,6 @@ export type Reports = ReturnType<typeof createReports>;
 /** Tells the phone's service of the calls: which there are, and how they stand. */
 export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs) {
   const runtime = androidRuntime();
-  const startedAt = Date.now();
   /** The calls that the service holds, and with whom they are. */
   const held = new Map<string, string>();
   /** How a call stood when the service was last told of it, by its session. */
@@ -31,7 +30,8 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
   const expiries = new Map<string, number>();
   const preparing = new Map<string, string>();
   let checkedAt = 0;
-  const announced = new Set<string>();
+  /** Missed calls of which the user was told, or that stood in the log at the start. */
+  const announced = new Set(host.logs.map(({ id }) => id));
   let hasAlerts = false;
 
   const isCurrent = (dialog: SystemCallDialog, { session, phase }: CallState) =>
@@ -180,7 +180,7 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
   async function announceMissed(): Promise<void> {
     for (const entry of host.logs) {
       const { id, peer, name, video } = entry;
-      if (!isNewMissedCall(entry, startedAt) || announced.has(id)) continue;
+      if (!isUnansweredCall(entry) || announced.has(id)) continue;
       const access = await nativeBackgroundAccess();
       if (end.aborted) return;
       if (!access || !runtime.notifyMissedCall) continue;
