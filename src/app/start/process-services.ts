@@ -20,8 +20,9 @@ export function provideProcessServices(): void {
     previewCall: (...call) => previewFallbackCall(...call),
     async showBadge() {
       const hub = retainedMessenger();
-      if (!hub?.identity) return;
-      await showBadgeUnkept(hub, retainedGroupRuntime(), await listSocialLettersFor(hub.identity));
+      if (hub?.identity) {
+        await showBadgeUnkept(hub, retainedGroupRuntime(), await listSocialLettersFor(hub.identity));
+      }
     },
     groups: {
       restore: ticket => restoreGroupsFromPush(ticket),

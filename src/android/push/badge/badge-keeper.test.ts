@@ -6,7 +6,7 @@ import type { SocialLetter } from '@/model/envelopes/social-letter';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { appState } from '@/platform/app-state.memory';
-import { type BadgeGroups, type BadgeHub, keepBadge } from './badge-keeper';
+import { type BadgeGroups, type BadgeHub, keepBadge, showBadgeUnkept } from './badge-keeper';
 import { badgeDeliveries, recordBadgeDelivery } from './delivered-list';
 
 const PEER = 'b'.repeat(64);
@@ -22,7 +22,7 @@ let elsewhere: number;
 let badge: number | undefined;
 let cleared: string[];
 const dialog = { contact: { publicKey: PEER, name: 'Анна' }, initialized: true, messages: [] as ChatMessage[] };
-let hub: BadgeHub & { closed: boolean };
+let hub: BadgeHub & { closed: boolean; isCalling: boolean; server: string };
 let groups: BadgeGroups & { online: boolean };
 let letters: readonly SocialLetter[];
 let keeper: ReturnType<typeof keepBadge>;
@@ -52,6 +52,7 @@ beforeEach(async () => {
     api: { notificationBadge } as never,
     server: 'online',
     closed: false,
+    isCalling: false,
     blocked: new Set(),
     dialogs: new Map([[PEER, dialog]]),
     homeAlerts: () => ({ text: dialog.messages.filter(({ readAt }) => !readAt).length, voice: 0, missed: 1 }),
@@ -139,6 +140,21 @@ test('the notice of a message goes that its author has taken back', async () => 
   keeper.update();
   await pause(400);
   expect(cleared).toEqual([event(1), event(3)]);
+});
+
+test('work in the background withdraws what was read elsewhere, and shows no number once it is sure of that', async () => {
+  keeper.close();
+  cleared = [];
+  await showBadgeUnkept(hub, groups, letters);
+  expect([badge, cleared]).toEqual([3, [event(1)]]);
+  hub.homeAlerts = () => ({ text: 0, voice: 0, missed: 0 });
+  for (const doubt of [{ isCalling: true }, { server: 'offline' }]) {
+    await showBadgeUnkept({ ...hub, ...doubt }, groups, letters);
+  }
+  await showBadgeUnkept(hub, { ...groups, online: false }, letters);
+  expect(badge).toBe(3);
+  await showBadgeUnkept(hub, groups, letters);
+  expect(badge).toBe(0);
 });
 
 test('the server learns in portions of what was delivered, and only then is it forgotten', async () => {

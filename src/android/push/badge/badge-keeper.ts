@@ -4,7 +4,7 @@ import type { SocialLetter } from '@/model/envelopes/social-letter';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { appState } from '@/platform/app-state';
 import { steadyTimers } from '@/platform/steady-timers';
-import { createChatNews, isEventRead } from './chat-news';
+import { type ChatEvent, createChatNews, isEventRead } from './chat-news';
 import { watchBadgeDeliveries } from './delivered-list';
 import { clearReadNotifications, setAppBadge } from './native-badge';
 import { reportBadge } from './server-pass';
@@ -38,11 +38,24 @@ const ignore = () => {};
 const countAll = (hub: UnreadHub, groups: UnreadGroups | undefined, letters: readonly SocialLetter[]) =>
   sumOf(appUnreadSources(hub, groups)) + unseenLetters(hub, letters);
 
-/** Shows the number after work in the background, where nobody keeps it. */
-export async function showBadgeUnkept(...unread: Parameters<typeof countAll>): Promise<void> {
-  const count = countAll(...unread);
-  // A phone that is told 0 withdraws all notices.
-  if (keepers === 0 && count > 0) await setAppBadge(count);
+/** Shows the number after work in the background, where nobody keeps it, and withdraws the notices of what was read. */
+export async function showBadgeUnkept(
+  hub: BadgeHub & { readonly isCalling: boolean },
+  groups: BadgeGroups | undefined,
+  letters: readonly SocialLetter[],
+): Promise<void> {
+  if (keepers > 0 || !hub.identity) return;
+  const { events } = createChatNews({ dialogs: hub.dialogs, groups: () => groups, letters: () => letters }).read();
+  await withdrawRead(hub.identity, events);
+  const count = countAll(hub, groups, letters);
+  // A phone that is told 0 withdraws all notices, that of a call as well.
+  const mayBeNone = hub.server === 'online' && groups?.online && !hub.isCalling;
+  if (count > 0 || mayBeNone) await setAppBadge(count);
+}
+
+async function withdrawRead({ publicKey }: Identity, events: readonly ChatEvent[]): Promise<void> {
+  const read = events.filter(({ isRead }) => isRead).map(({ id }) => id);
+  if (read.length > 0) await clearReadNotifications(publicKey, read);
 }
 
 /**
@@ -127,8 +140,7 @@ export function keepBadge(
   function clearRead(): boolean {
     const { events, settle } = unannounced.read();
     settle();
-    const read = events.filter(({ isRead }) => isRead).map(({ id }) => id);
-    if (read.length > 0) clearReadNotifications(hub.identity!.publicKey, read).catch(ignore);
+    withdrawRead(hub.identity!, events).catch(ignore);
     return events.length > 0;
   }
 

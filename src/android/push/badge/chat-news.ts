@@ -9,7 +9,7 @@ import type { UnreadGroups, UnreadHub } from './unread-sources';
 /** A phone holds far fewer notices, and what is older a server that knows this device has long been told. */
 const MOST_AT_FIRST = 100;
 
-type Event = { readonly id: string; readonly isRead: boolean };
+export type ChatEvent = { readonly id: string; readonly isRead: boolean };
 
 export type BadgeChats = Pick<UnreadHub, 'dialogs'> & {
   groups(): UnreadGroups | undefined;
@@ -25,13 +25,13 @@ export function createChatNews(chats: BadgeChats) {
   const mailbox = {};
   return {
     /** `settle` counts what was given as dealt with. Of a chat that is looked at for the first time, the newest `most`. */
-    read(most = MOST_AT_FIRST): { events: Event[]; settle(): void } {
-      const events: Event[] = [];
+    read(most = MOST_AT_FIRST): { events: ChatEvent[]; settle(): void } {
+      const events: ChatEvent[] = [];
       const seen: [chat: object, messages: readonly unknown[]][] = [];
       const look = <Message extends AnyMessage | SocialLetter>(
         chat: object,
         messages: readonly Message[],
-        eventOf: (message: Message) => Event | undefined,
+        eventOf: (message: Message) => ChatEvent | undefined,
       ) => {
         const before = settled.get(chat) as readonly Message[] | undefined;
         // An empty one may not have been read from the disk yet.
