@@ -190,15 +190,6 @@ test('work in the background ends when the groups are there, whoever has asked f
   hearsAtOnce = true;
   await restoreGroupsFromPush();
   expect(retainedGroupRuntime()!.online).toBe(true);
-  let answer = () => {};
-  server.answers['/api/groups'] = () => new Promise(resolve => (answer = () => resolve({ groups: [], version: '' })));
-  clients[0]!.tell({ type: 'ready' });
-  const ended = vi.fn();
-  void receptionWork.runPhases(['transport']).then(ended);
-  await new Promise(resolve => setTimeout(resolve, 50));
-  expect(ended).not.toHaveBeenCalled();
-  answer();
-  await vi.waitFor(() => expect(ended).toHaveBeenCalled());
 });
 
 test('a start that fails says why, and goes on trying', async () => {

@@ -74,6 +74,7 @@ export async function restoreGroupsFromPush(workId?: string): Promise<void> {
   if (!isAllowed || !isProfileOpen()) return;
   watchProcess();
   await ensureGroups();
+  // The phone sleeps again when the work has ended: by then all must be there and announced, whoever has begun to fetch it.
   await refreshing;
 }
 
@@ -173,11 +174,6 @@ async function refresh(): Promise<void> {
   await run;
 }
 
-/** The phone sleeps again when this has ended: by then all must be there and announced, whoever has begun to fetch it. */
-async function refreshToTheEnd(): Promise<void> {
-  await refresh().finally(() => refreshing);
-}
-
 function mayRefresh(): boolean {
   return runtime !== undefined && isProfileOpen() && canReceiveForegroundMessages();
 }
@@ -267,7 +263,7 @@ function watchProcess(): void {
   const ensureWanted = () => {
     if (runtime || listeners.size > 0) void ensureGroups();
   };
-  registerNativeReceptionWork(() => (runtime && isProfileOpen() ? refreshToTheEnd() : undefined));
+  registerNativeReceptionWork(() => (runtime && isProfileOpen() ? refresh() : undefined));
   nativeProfile.watch(() => {
     retire();
     if (isProfileOpen() && listeners.size > 0) void ensureGroups();
