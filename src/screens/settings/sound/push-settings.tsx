@@ -1,5 +1,6 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { View } from 'react-native';
+import { entryProtectionEnabled, watchEntryProtection } from '@/android/entry-protection';
 import { syncAndroidBackground } from '@/android/reception/background-sync';
 import {
   androidMessagesEnabled,
@@ -41,6 +42,7 @@ async function announceMessages(isOn: boolean): Promise<void> {
 export function PushSettings() {
   useLanguage();
   useThemePreference();
+  const isProtected = useSyncExternalStore(watchEntryProtection, entryProtectionEnabled, entryProtectionEnabled);
   const [status, setStatus] = useState<Status>();
   const [notice, say] = useNotice();
   const { isBusy, run } = useTask();
@@ -105,7 +107,9 @@ export function PushSettings() {
         </Button>
         <SectionText style={g.small}>
           {t(
-            'Текст сообщений не показывается в уведомлении. Звук зависит от громкости и режима «Не беспокоить» устройства.',
+            isProtected
+              ? 'Текст сообщений не показывается в уведомлении. Звук зависит от громкости и режима «Не беспокоить» устройства.'
+              : 'В уведомлении видно начало сообщения. Защита входа скрывает его. Звук зависит от громкости и режима «Не беспокоить» устройства.',
           )}
         </SectionText>
       </View>
