@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { hex } from '@/core/crypto/codecs';
@@ -38,6 +38,8 @@ export function GroupReportUser({ hub, groupId, publicKey, name, onClose }: Grou
     return publicKey !== hub.publicKey && !!own && !!other && now.own === own && now.other === other;
   };
   const isPossible = useGroups(isCurrent);
+  /** From then on nobody needs to be in the group any more: they may have been removed for it. */
+  const isReceived = useRef(false);
 
   useEffect(() => {
     const abort = () => closing.abort();
@@ -50,19 +52,20 @@ export function GroupReportUser({ hub, groupId, publicKey, name, onClose }: Grou
 
   const check = () => {
     profile.requireOpen();
-    if (closing.signal.aborted || !isCurrent()) throw new Error(CHANGED);
+    if (closing.signal.aborted || !(isReceived.current || isCurrent())) throw new Error(CHANGED);
   };
   const send = async (complaint: ModerationRequest) => {
     await profile.check();
     check();
     const receipt = await hub.api.reportGroupUser(complaint, closing.signal);
+    isReceived.current = true;
     await profile.check();
     check();
     return receipt;
   };
   return (
     <GroupWindow compact smallWindow title={t('Пожаловаться')} busy={isBusy} onClose={onClose}>
-      {isPossible ? (
+      {isPossible || isBusy || isReceived.current ? (
         <ReportUser
           groupId={groupId}
           groupEpoch={own!}
