@@ -75,7 +75,7 @@ async function channelFor(notice: Notice): Promise<string> {
   return id;
 }
 
-/** Until then, notices that were shown may still be on their way. */
+/** Until then, notices that were shown may still be on their way. By `performance.now`: a clock can be set back. */
 let settlesAt = 0;
 const SETTLING_MS = 1000;
 
@@ -122,7 +122,7 @@ export const notices: Notices = {
       content: { title, body, data, sound, ...((vibration || stays) && { vibrate: vibrationOf(notice) }) },
       trigger: { channelId: await channelFor(notice) },
     });
-    settlesAt = Date.now() + SETTLING_MS;
+    settlesAt = performance.now() + SETTLING_MS;
   },
   async shown() {
     const presented = await getPresentedNotificationsAsync();
@@ -134,7 +134,7 @@ export const notices: Notices = {
   async withdraw(ids) {
     for (const id of ids) {
       // Withdrawn on its way, it would be shown for good. No timer: out of sight they stand still.
-      while (Date.now() < settlesAt && !(await notices.shown()).some(shown => shown.id === id));
+      while (performance.now() < settlesAt && !(await notices.shown()).some(shown => shown.id === id));
       await dismissNotificationAsync(id);
     }
   },
