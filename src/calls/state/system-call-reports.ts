@@ -31,7 +31,7 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
   const preparing = new Map<string, string>();
   let checkedAt = 0;
   /** Missed calls of which the user was told, or that stood in the log at the start. */
-  const announced = new Set(host.logs.map(({ id }) => id));
+  const announced = new Set(host.logs.filter(isUnansweredCall).map(({ id }) => id));
   let hasAlerts = false;
 
   const isCurrent = (dialog: SystemCallDialog, { session, phase }: CallState) =>
