@@ -69,6 +69,7 @@ phoneTest('a phone in the pocket tells of messages and rings', async stage => {
   await boris.kill();
   await write(anna, 'Good night');
   await anna.press('Позвонить');
+  await anna.sees('Вызываем…');
   await anna.press('Отменить вызов');
   await boris.start({ isHidden: true });
   await boris.do('allow', 'notices');
