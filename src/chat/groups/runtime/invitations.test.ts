@@ -90,6 +90,15 @@ test('many changes cause one look at the list, and nobody looks when it is not f
   expect(reads()).toBe(3);
 });
 
+test('a clock that is set back holds no invitation up', async () => {
+  const { reads, change } = follow();
+  await vi.advanceTimersByTimeAsync(2000);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  change();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(reads()).toBe(2);
+});
+
 test('an answer is given once and brings the chat, and the next invitation follows at once', async () => {
   const { invitations, server, hub, shown } = follow(invitation(2), invitation(3));
   await vi.advanceTimersByTimeAsync(0);

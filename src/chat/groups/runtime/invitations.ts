@@ -97,7 +97,7 @@ export function createGroupInvitations(hub: GroupHub, watchGroups: (listener: ()
       return;
     }
     clearTimeout(timer);
-    const wait = lastStart + PAUSE_MS - Date.now();
+    const wait = PAUSE_MS - Math.abs(Date.now() - lastStart);
     if (wait > 0) {
       timer = setTimeout(read, wait);
       return;
