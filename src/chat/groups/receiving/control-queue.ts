@@ -1,8 +1,10 @@
 import { setIdleTimeout } from '@/basics/idle-timeout';
+import { sharedTime } from '@/basics/shared-time';
 import { statusOf } from '@/net/api/client/request-errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupControl } from '../conversation/history-record';
 import { tellFailure } from '../hub/running-pass';
+import { MOST_IN_CONTROL } from './control-data';
 
 export const controlQueueOperations = {
   /** Sends what waits of all kinds, and goes on with files that are to be fetched. */
@@ -43,14 +45,47 @@ async function runControls(chat: GroupConversation): Promise<void> {
     if (!control) break;
     passed.add(control.id);
     chat.assertSending();
-    if (await hub.storage.legacyRecoveryCancelled(publicKey, `${historyKey}:control:${control.id}`)) continue;
+    const isCancelled = ({ id }: GroupControl) =>
+      hub.storage.legacyRecoveryCancelled(publicKey, `${historyKey}:control:${id}`);
+    if (await isCancelled(control)) continue;
     chat.assertSending();
     try {
-      await sendControl(chat, control, passed);
+      await sendControl(chat, await joinDelivered(chat, control, passed, isCancelled), passed);
     } catch (failure) {
       if (!isRefusal(failure)) throw failure;
     }
   }
+}
+
+/**
+ * Puts one receipt in the place of all that tell the author of `control` what has arrived. After a day without the app there are
+ * hundreds, and a reaction would wait behind them for minutes.
+ */
+async function joinDelivered(
+  chat: GroupConversation,
+  control: GroupControl,
+  passed: Set<string>,
+  isCancelled: (control: GroupControl) => Promise<boolean>,
+): Promise<GroupControl> {
+  const { targetAuthor } = control.data;
+  const isAlike = ({ kind, data }: GroupControl) =>
+    kind === 'receipt' && data.stage === 'delivered' && data.targetAuthor === targetAuthor;
+  if (!isAlike(control)) return control;
+  const joined = new Set([control.id]);
+  const ids = new Set(control.data.ids as string[]);
+  for (const other of chat.controls) {
+    const more = other.data.ids as string[];
+    if (passed.has(other.id) || !isAlike(other) || ids.size + more.length > MOST_IN_CONTROL) continue;
+    if (await isCancelled(other)) continue;
+    joined.add(other.id);
+    for (const id of more) ids.add(id);
+  }
+  if (joined.size === 1) return control;
+  const said = { targetAuthor, ids: [...ids], stage: 'delivered' };
+  const next = (await chat.packetWire('receipt', control.messageId, sharedTime(), said)) as GroupControl;
+  passed.add(next.id);
+  await replaceControls(chat, joined, next);
+  return next;
 }
 
 /** The members have changed since the control was sealed. */
@@ -68,7 +103,7 @@ async function sendControl(chat: GroupConversation, control: GroupControl, passe
     const { kind, messageId, time, data } = control;
     sent = (await chat.packetWire(kind, messageId, time, data)) as GroupControl;
     passed.add(sent.id);
-    await replaceControl(chat, control, sent);
+    await replaceControls(chat, new Set([control.id]), sent);
     await chat.submit(sent);
   }
   await removeControl(chat, sent);
@@ -79,9 +114,17 @@ function answersNobody({ summary }: GroupConversation, { kind, data }: GroupCont
   return kind === 'receipt' && !summary.members.some(({ publicKey }) => publicKey === data.targetAuthor);
 }
 
-function replaceControl(chat: GroupConversation, old: GroupControl, next: GroupControl): Promise<void> {
-  const replace = (control: GroupControl) => (control.id === old.id ? next : control);
-  return chat.serial(() => chat.change(record => ({ ...record, controls: record.controls.map(replace) })));
+/** `next` gets the place of the first. */
+function replaceControls(chat: GroupConversation, old: ReadonlySet<string>, next: GroupControl): Promise<void> {
+  return chat.serial(() =>
+    chat.change(record => {
+      const first = record.controls.find(({ id }) => old.has(id));
+      const controls = record.controls.flatMap(control => {
+        return control === first ? next : old.has(control.id) ? [] : control;
+      });
+      return { ...record, controls };
+    }),
+  );
 }
 
 function removeControl(chat: GroupConversation, { id }: Pick<GroupControl, 'id'>): Promise<void> {

@@ -67,6 +67,26 @@ test('messages come in once, are confirmed to their authors, and alert the user'
   expect(chat.controls).toEqual([]);
 });
 
+test('after a day of many messages each author hears at once what has arrived', async () => {
+  const { chat, server, write, deliver } = await start();
+  for (let first = 1; first <= 130; first += 65) {
+    const rows = [];
+    for (let id = first; id < first + 65; id++) {
+      rows.push(await write(id % 13 ? boris : clara, 'text', id, { text: 'Hi' }));
+    }
+    await deliver(...rows);
+  }
+  const sealed = vi.spyOn(chat, 'packetWire');
+  await chat.flushControls();
+  const confirmed = sealed.mock.calls.map(([, , , { targetAuthor, ids }]) => [targetAuthor, new Set(ids as []).size]);
+  expect(confirmed).toEqual([
+    [boris.publicKey, 100],
+    [clara.publicKey, 10],
+    [boris.publicKey, 20],
+  ]);
+  expect([server.sent(SEND).length, chat.controls]).toEqual([3, []]);
+});
+
 test('what comes from a clock far ahead stands where the server took it', async () => {
   const { write, deliver, texts } = await start();
   await deliver(
