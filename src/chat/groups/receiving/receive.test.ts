@@ -266,6 +266,27 @@ test('the history is read page by page, and not more often than it changes', asy
   expect(chat.historyError).toBe('Неверная страница истории общего чата.');
 });
 
+test('a device that was off while another one of the user was on catches up at once', async () => {
+  const { chat, server, write } = await start();
+  const rows: Awaited<ReturnType<typeof write>>[] = [];
+  for (let id = 1; id <= 120; id++) rows.push(await write(boris, 'text', id, { text: `Text ${id}` }));
+  const answer = server.answers[HISTORY]!;
+  let there = 1;
+  server.answers[HISTORY] = request => {
+    const after = Number(request.query.get('after'));
+    const items = rows.slice(after, Math.min(after + 50, there));
+    return {
+      ...(answer(request) as object),
+      items,
+      ...(items[0] && { afterCursor: items.at(-1)!.seq, beforeCursor: 1 }),
+    };
+  };
+  await chat.syncHistory(true);
+  there = rows.length;
+  await chat.syncHistory(true);
+  expect([chat.messages.length, chat.messages.at(-1)!.text]).toEqual([120, 'Text 120']);
+});
+
 test('what the server hides goes with its files, wherever the app is killed', async () => {
   for (let landed = 0, writes = 1; writes > landed; landed++) {
     const { chat, hub, write, deliver, show } = await start();

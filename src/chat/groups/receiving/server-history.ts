@@ -45,7 +45,8 @@ function startHistory(chat: GroupConversation, direction: Direction): Promise<vo
   chat.historyError = '';
   const run = async () => {
     try {
-      await fetchHistory(chat, direction);
+      let hasMore = true;
+      while (hasMore) hasMore = await fetchPage(chat, direction);
     } catch (failure) {
       chat.historyError = errorText(failure);
       throw failure;
@@ -61,8 +62,11 @@ function startHistory(chat: GroupConversation, direction: Direction): Promise<vo
   return chat.historySync;
 }
 
-/** Reads one page: what is directly above or below the rows that are known. */
-async function fetchHistory(chat: GroupConversation, direction: Direction): Promise<void> {
+/**
+ * Reads one page: what is directly above or below the rows that are known. Whether the next one is wanted, too: a device that was
+ * off while another one of the user was on has all of it to catch up with.
+ */
+async function fetchPage(chat: GroupConversation, direction: Direction): Promise<boolean> {
   const { hub, summary } = chat;
   chat.assertOpen();
   if (!hub.deliverySnapshot) await chat.syncDeletions();
@@ -79,8 +83,11 @@ async function fetchHistory(chat: GroupConversation, direction: Direction): Prom
   if (isIntegerWithin(page.retentionDays, 1)) hub.retentionDays = page.retentionDays;
   // Without a cursor the newest rows come, whatever was read before.
   await chat.ingestArchive(page.items, page, cursor ? direction : 'initial');
+  const isFull = page.items.length >= ROWS_ASKED;
+  if (direction === 'after' && cursor && isFull && (chat.history?.after ?? 0) > cursor) return true;
   if (isInitial || chat.visible || direction === 'before') await chat.syncReadStatus();
   chat.historyLastSync = Date.now();
+  return false;
 }
 
 function isHistoryPage(
