@@ -15,3 +15,12 @@ export async function pause(milliseconds: number, signal: AbortSignal, message: 
     clearTimeout(timer);
   }
 }
+
+/**
+ * How long a pause still lasts that ends at this moment and was never longer than `longest`. One with more left began before the
+ * device's clock was put back: it is over. An infinite one never is.
+ */
+export function pauseLeft(until: number, longest: number): number {
+  const left = Math.max(0, until - Date.now());
+  return left > longest && Number.isFinite(left) ? 0 : left;
+}

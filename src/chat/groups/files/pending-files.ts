@@ -1,3 +1,4 @@
+import { pauseLeft } from '@/basics/pause';
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { within } from '@/basics/within';
@@ -49,7 +50,8 @@ export const pendingFilesOperations = {
     if (hub.mediaActive && !progressiveReceives.size) {
       for (const message of this.messages) {
         if (!message.mediaDownload || !this.pendingFile(message)) continue;
-        const at = progressiveRetryAt.get(groupMessageKey(message)) ?? 0;
+        const until = progressiveRetryAt.get(groupMessageKey(message)) ?? 0;
+        const at = pauseLeft(until, LONGEST_RETRY_MS) > 0 ? until : Math.min(until, Date.now());
         if (at >= due) continue;
         next = message;
         due = at;

@@ -1,3 +1,4 @@
+import { pauseLeft } from '@/basics/pause';
 import { isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { errorText } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -18,7 +19,7 @@ export const serverHistoryOperations = {
     if (this.hub.protocol !== 2) return;
     if (this.historySync) return this.historySync;
     const fresh = this.visible ? FRESH_VISIBLE_MS : FRESH_HIDDEN_MS;
-    if (force || !this.historyInitialized || Date.now() - this.historyLastSync >= fresh) {
+    if (force || !this.historyInitialized || pauseLeft(this.historyLastSync + fresh, fresh) === 0) {
       await startHistory(this, 'after');
     }
   },

@@ -1,4 +1,5 @@
 import { createListeners } from '@/basics/listeners';
+import { pauseLeft } from '@/basics/pause';
 import { isHex, isIntegerWithin, isOneOf, isRecord, isTextWithin } from '@/basics/record-checks';
 import { shownName } from '@/core/formats/plain-name';
 import type { GroupHub } from '../hub/group-hub';
@@ -97,7 +98,7 @@ export function createGroupInvitations(hub: GroupHub, watchGroups: (listener: ()
       return;
     }
     clearTimeout(timer);
-    const wait = PAUSE_MS - Math.abs(Date.now() - lastStart);
+    const wait = pauseLeft(lastStart + PAUSE_MS, PAUSE_MS);
     if (wait > 0) {
       timer = setTimeout(read, wait);
       return;

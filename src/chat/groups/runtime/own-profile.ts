@@ -1,3 +1,4 @@
+import { pauseLeft } from '@/basics/pause';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { loadProfileCover, type ProfileCoverImage } from '@/model/contacts/own-profile/cover';
 import { loadOwnProfilePhoto } from '@/model/contacts/own-profile/photo';
@@ -27,7 +28,7 @@ export class OwnProfilePublication {
 
   /** `mayGoOn` is asked after every wait. */
   async publish(mayGoOn: () => boolean): Promise<void> {
-    if (this.isCurrent || Date.now() < this.notBefore) return;
+    if (this.isCurrent || pauseLeft(this.notBefore, PAUSE_MS) > 0) return;
     this.isCurrent = true;
     try {
       const record = await readRecord(this.hub);

@@ -1,3 +1,4 @@
+import { pauseLeft } from '@/basics/pause';
 import { mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { statusOf } from '@/net/api/client/request-errors';
 import { laneOf } from '../../message-send-queue';
@@ -9,6 +10,7 @@ import { findOwnMessage, isWaiting, waitingMessages } from './waiting-messages';
 
 /** The server will never take this message. */
 const GONE = 410;
+const LONGEST_PAUSE_MS = 36_000;
 
 export const retriesOperations = {
   /** Joins the attempt that is running, or starts one. */
@@ -49,15 +51,14 @@ export const retriesOperations = {
     const { retryAfter, retries, deletingMedia } = this;
     for (const id of retryAfter.keys()) if (!isStillWaiting(this, id)) retryAfter.delete(id);
 
-    const now = Date.now();
-    let next = Number.POSITIVE_INFINITY;
+    let pause = Number.POSITIVE_INFINITY;
     for (const { id, retryBlocked } of list) {
       if (retryBlocked || retries.has(id) || deletingMedia.has(id)) continue;
-      const due = retryAfter.get(id) ?? 0;
-      if (due > now) next = Math.min(next, due);
+      const left = pauseLeft(retryAfter.get(id) ?? 0, LONGEST_PAUSE_MS);
+      if (left > 0) pause = Math.min(pause, left);
       else this.retry(id).catch(() => {});
     }
-    if (Number.isFinite(next)) this.sendWake = setTimeout(() => this.kickPending(), Math.max(1, next - now));
+    if (Number.isFinite(pause)) this.sendWake = setTimeout(() => this.kickPending(), pause);
   },
 };
 

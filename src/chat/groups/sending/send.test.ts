@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { device, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { decodeGroupArchive } from '@/model/messages/groups/group-wire';
 import type { GroupMessage } from '@/model/messages/message-records';
@@ -116,6 +116,22 @@ test('what waits leaves after a restart, as the very same message', async () => 
   await vi.waitFor(() => expect(own(reopened)).toEqual([['Hello', 'queued']]));
   expect(bodies()).toHaveLength(2);
   expect(bodies()[1]).toEqual(bodies()[0]);
+});
+
+test('a clock that is put right keeps no message waiting', async () => {
+  const clock = vi.spyOn(Date, 'now');
+  onTestFinished(() => clock.mockRestore());
+  const now = Date.now();
+  clock.mockReturnValue(now + 86_400_000);
+  const { chat, server } = await start();
+  server.answers[SEND] = () => {
+    throw refusal(500);
+  };
+  await expect(chat.sendText('Hello')).rejects.toThrow('No.');
+  accepting(server);
+  clock.mockReturnValue(now);
+  chat.kickPending();
+  await vi.waitFor(() => expect(own(chat)).toEqual([['Hello', 'queued']]));
 });
 
 test('after somebody left the message is sealed anew, for those who are still there', async () => {
