@@ -92,6 +92,20 @@ test.each<[string, Partial<GroupHistoryRecord>, Partial<GroupMessage>]>([
   expect(JSON.stringify([...device.disk.values()]).includes('Text 1')).toBe(!expected.deleted);
 });
 
+test('what a stored history hides goes with the next change, whoever has stored it', async () => {
+  const { hub, server, chat } = await newGroupChat(anna, group);
+  await chat.commit([text(1, { remote: remote(5) }), text(2)]);
+  hub.close();
+  const hiding = JSON.stringify({ ...cursor, cutoff: 5 });
+  device.disk.set(chat.historyKey, device.disk.get(chat.historyKey)!.replace(/(?<="history":){.*?}/, hiding));
+  const next = await newHub(server.client);
+  await next.initialize();
+  const reopened = next.conversations.get(group.id)!;
+  await reopened.commit([]);
+  expect(reopened.messages).toMatchObject([{ deleted: true }, { text: 'Text 2' }]);
+  expect(JSON.stringify([...device.disk.values()])).not.toContain('Text 1');
+});
+
 test('two hubs of one profile see what the other stores', async () => {
   const { hub, server, chat } = await newGroupChat(anna, group);
   await chat.commit([text(1)]);

@@ -10,6 +10,8 @@ import { checkChanges, empty, type GroupHistoryRecord, parseHistoryRecord } from
 export type KnownHistory = StoredGroupHistory<GroupHistoryRecord> & { readonly revision: number };
 
 const MOST_ROUNDS = 4;
+/** Records of which it is known that nothing in them is still to be hidden. A copy from elsewhere may have more than it should. */
+const fenced = new WeakSet<GroupHistoryRecord>();
 
 /** Called in the turn of the history's key. It reads only when somebody else may have stored something. */
 export async function readStored(chat: GroupConversation): Promise<KnownHistory> {
@@ -42,7 +44,9 @@ export function rewriteHistory(
       const stored = await readStored(chat);
       chat.assertOpen();
       const { value: before, revision } = stored;
-      const after = noteLeftovers(before, fenceDeleted(update(before), publicKey, before));
+      const known = fenced.has(before) ? before : empty();
+      const after = noteLeftovers(before, fenceDeleted(update(before), publicKey, known));
+      fenced.add(after);
       // The same words in other objects are no news either.
       if (sameRecord(before, after)) return { before, after: before };
       checkChanges(before, after, publicKey);
