@@ -76,10 +76,32 @@ async function receiveAll(hub: GroupHub): Promise<GroupInboxPass> {
     }),
   );
   await later;
+  await receiveAgain(pass, snapshots.readInbox, rows, known);
   await Promise.allSettled(pass.deletionChecks.values());
   hub.assertOpen();
   const { deletionChecks, failure, acks } = pass;
   return { wake, deletionChecks, failure, needsDirectory, ack: hub.sendInboxAcknowledgements(acks) };
+}
+
+/** Rows that made no sense may have been spoilt on their way. Those that come again just the same are refused. */
+async function receiveAgain(
+  pass: RunningPass,
+  readInbox: () => Promise<readonly GroupInboxRow[]>,
+  rows: ReadonlyMap<GroupConversation, readonly GroupInboxRow[]>,
+  known: ReadonlyMap<GroupConversation, ReadonlySet<string>>,
+): Promise<void> {
+  const doubtful = [...rows].filter(([chat]) => !chat.closed && chat.doubtfulRows.size > 0);
+  if (!doubtful.length) return;
+  const taken = new Set(pass.acks.map(inboxAckKey));
+  // When they can't be read now, the next pass does it.
+  const items = await readInbox().catch(() => []);
+  for (const [chat, before] of doubtful) {
+    const left = new Set(before.map(inboxAckKey).filter(key => !taken.has(key)));
+    const batch = items.filter(item => left.has(inboxAckKey(item)));
+    const doubted = [...chat.doubtfulRows];
+    if (batch.length) await receiveRows(pass, chat, batch, known.get(chat));
+    for (const digest of doubted) chat.doubtfulRows.delete(digest);
+  }
 }
 
 /** The messages that chats held before a pass, where all that comes counts as new. */

@@ -119,16 +119,24 @@ test.each(['first', 'last'])(
   },
 );
 
-test('a message is not lost by replies that were spoilt on their way', async () => {
-  const { write, deliver, texts, acks } = await start();
-  const row = await write(boris, 'text', 1, { text: 'Hi' });
-  for (const spoilt of [{ sender: clara.publicKey }, { payload: null }, { capsule: {} }, { expiresAt: 0 }]) {
-    await deliver({ ...row, ...spoilt }).catch(() => {});
-    expect([texts(), acks()]).toEqual([[], []]);
-  }
-  await deliver(row);
-  expect(texts()).toEqual(['Hi']);
-});
+test.each([{ sender: clara.publicKey }, { payload: null }, { capsule: {} }, { expiresAt: 0 }])(
+  'a message is not lost by a reply that was spoilt on its way (%#)',
+  async spoilt => {
+    const { hub, server, write, deliver, texts, acks } = await start();
+    const row = await write(boris, 'text', 1, { text: 'Hi' });
+    await deliver();
+    const answer = server.answers[SNAPSHOT]!;
+    let looks = 0;
+    server.answers[SNAPSHOT] = request => ({
+      ...(answer(request) as object),
+      items: [looks++ ? row : { ...row, ...spoilt }],
+    });
+    await hub.receivePending().catch(() => {});
+    await hub.receivePending();
+    expect(texts()).toEqual(['Hi']);
+    expect(acks().some(({ rejected }) => rejected)).toBe(false);
+  },
+);
 
 test('a row that makes no sense is refused for good, and stops no other', async () => {
   const { chat, server, hub, write, deliver, acks, show, texts } = await start();
@@ -142,9 +150,8 @@ test('a row that makes no sense is refused for good, and stops no other', async 
   ];
   const good = await write(clara, 'text', 7, { text: 'Hi' });
   await expect(deliver(...bad, good)).rejects.toThrow('Неверное текстовое сообщение.');
-  expect(acks()).toMatchObject([{ id: good.id }]);
-  await expect(deliver(...bad)).rejects.toThrow('Неверное текстовое сообщение.');
   expect(texts()).toEqual(['Hi']);
+  expect(server.sent('/api/groups/history/ack')).toHaveLength(1);
   expect(acks().map(({ rejected }) => rejected)).toEqual([undefined, ...bad.map(() => true)]);
   expect((await chat.storedRecord()).rejected).toMatchObject(bad.map(({ sender, id }) => ({ sender, id })));
 
