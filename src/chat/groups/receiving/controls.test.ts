@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { hearServerTime } from '@/basics/shared-time';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { groupOf, idOf, messageOf, newGroupChat, newPerson, refusal } from '../groups.fixture';
 import type { GroupPacket } from '../sending/wire-records';
@@ -52,6 +53,17 @@ test('reading tells each author once, in receipts of at most 100, and the server
   const writes = chat.stored;
   await chat.markSeen(new Set([`${boris.publicKey}:${idOf(1)}`]));
   expect(chat.stored).toBe(writes);
+});
+
+test('others see when somebody has read by the time that all phones share', async () => {
+  const now = Date.now();
+  const { chat } = await newGroupChat(anna, group);
+  const packets = vi.spyOn(chat, 'packetWire');
+  await chat.commit([from(1)]);
+  hearServerTime(now + 3_600_000, now);
+  onTestFinished(() => hearServerTime(now, now));
+  await chat.markRead([idOf(1)]);
+  expect(packets.mock.calls[0]![2]).toBeGreaterThanOrEqual(now + 3_600_000);
 });
 
 test('a refused control holds up no other, and one for members of before is sealed anew', async () => {

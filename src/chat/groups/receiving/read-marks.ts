@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import { groupBy } from '@/model/activities/chat-steps';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
@@ -30,7 +31,7 @@ export const readMarksOperations = {
       // It may open a secure chat, which hands over messages in the very line that is entered next.
       if (isConfirmed) await this.secureActive(true);
       await this.serial(async () => {
-        const readAt = Date.now();
+        const readAt = sharedTime();
         const read = unread();
         if (!read.length) return;
         const receipts = isConfirmed ? await receiptsFor(this, read, readAt) : [];
