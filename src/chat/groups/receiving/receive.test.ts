@@ -291,7 +291,7 @@ test('a device that was off while another one of the user was on catches up at o
   await chat.syncHistory(true);
   there = rows.length;
   await chat.syncHistory(true);
-  expect([chat.messages.length, chat.messages.at(-1)!.text]).toEqual([120, 'Text 120']);
+  await vi.waitFor(() => expect([chat.messages.length, chat.messages.at(-1)!.text]).toEqual([120, 'Text 120']));
 });
 
 test('what the server hides goes with its files, wherever the app is killed', async () => {

@@ -1,3 +1,4 @@
+import { setIdleTimeout } from '@/basics/idle-timeout';
 import { pauseLeft } from '@/basics/pause';
 import { isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { errorText } from '../conversation/errors';
@@ -46,8 +47,7 @@ function startHistory(chat: GroupConversation, direction: Direction): Promise<vo
   chat.historyError = '';
   const run = async () => {
     try {
-      let hasMore = true;
-      while (hasMore) hasMore = await fetchPage(chat, direction);
+      await fetchHistory(chat, direction);
     } catch (failure) {
       chat.historyError = errorText(failure);
       throw failure;
@@ -63,11 +63,8 @@ function startHistory(chat: GroupConversation, direction: Direction): Promise<vo
   return chat.historySync;
 }
 
-/**
- * Reads one page: what is directly above or below the rows that are known. Whether the next one is wanted, too: a device that was
- * off while another one of the user was on has all of it to catch up with.
- */
-async function fetchPage(chat: GroupConversation, direction: Direction): Promise<boolean> {
+/** Reads one page: what is directly above or below the rows that are known. */
+async function fetchHistory(chat: GroupConversation, direction: Direction): Promise<void> {
   const { hub, summary } = chat;
   chat.assertOpen();
   if (!hub.deliverySnapshot) await chat.syncDeletions();
@@ -84,11 +81,20 @@ async function fetchPage(chat: GroupConversation, direction: Direction): Promise
   if (isIntegerWithin(page.retentionDays, 1)) hub.retentionDays = page.retentionDays;
   // Without a cursor the newest rows come, whatever was read before.
   await chat.ingestArchive(page.items, page, cursor ? direction : 'initial');
-  const isFull = page.items.length >= ROWS_ASKED;
-  if (direction === 'after' && cursor && isFull && (chat.history?.after ?? 0) > cursor) return true;
   if (isInitial || chat.visible || direction === 'before') await chat.syncReadStatus();
-  chat.historyLastSync = Date.now();
-  return false;
+  const isFull = page.items.length >= ROWS_ASKED;
+  if (direction === 'after' && cursor && isFull && (chat.history?.after ?? 0) > cursor) readOn(chat);
+  else chat.historyLastSync = Date.now();
+}
+
+/**
+ * A device that was off while another one of the user was on has many pages to catch up with. They follow at once, but nobody who
+ * waits for this one waits for them, and whoever scrolls up comes first.
+ */
+function readOn(chat: GroupConversation): void {
+  setIdleTimeout(() => {
+    if (!chat.closed) chat.syncHistory(true).catch(() => {});
+  });
 }
 
 function isHistoryPage(
