@@ -94,6 +94,24 @@ it('a file is uploaded once, announced while it comes, and read by those who hav
   expect((await start()).status).toBe(410);
 });
 
+it('whoever deletes a message while its file is uploaded leaves nobody waiting for the rest', async () => {
+  const { id, start, upload, send, statusFor } = await newMessage();
+  await start();
+  await upload(newParts().slice(0, 2));
+  await send({ early: true });
+  const items = [{ sender: anna.key, id }];
+  const epochOf = async (person: TestPerson) =>
+    (await groupOf(person, groupId)).members.find(({ publicKey }) => publicKey === person.key)!.epoch;
+  await boris.post('/api/groups/history/read', { groupId, epoch: await epochOf(boris), items });
+  const epoch = await epochOf(anna);
+  await anna.post('/api/groups/history/delete', { requestId: randomHex(32), groupId, epoch, scope: 'me', items });
+  expect(await inboxOf(boris)).toEqual([]);
+  expect((await statusFor(boris)).ready).toBeUndefined();
+  const log = await boris.get(`/api/groups/history/deletions?groupId=${groupId}`);
+  expect(log.body.items).toMatchObject([{ id, scope: 'all' }]);
+  expect((await start()).status).toBe(410);
+});
+
 it('a video that is still being compressed reserves its room, and says its size last', async () => {
   const { start, upload, send } = await newMessage();
   const parts = newParts();

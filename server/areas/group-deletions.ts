@@ -9,7 +9,8 @@ import {
   readDeletions,
   visibilityOf,
 } from '../records/group-deletions';
-import { findMessage, findReadableRow, TAKEN } from '../records/group-messages';
+import { findGroupFile } from '../records/group-files';
+import { findMessage, findReadableRow, type SentMessage, TAKEN } from '../records/group-messages';
 import { type Member, requireMember } from '../records/groups';
 import { RETENTION_MS } from '../records/inbox';
 
@@ -124,11 +125,16 @@ function countReaders({ sql }: Server, message: number): { recipientCount: numbe
 function hide(server: Server, member: Member, item: MessageRef): void {
   const { groupId, person, membership } = member;
   const sent = findMessage(server, groupId, item.sender, item.id);
+  const isOwn = item.sender === person;
+  if (sent && isOwn && isUnfinished(server, groupId, sent)) {
+    takeBack(server, groupId, sent);
+    return;
+  }
   if (sent) {
     server
       .sql(`UPDATE group_rows SET hidden = 1, state = MAX(state, ${TAKEN}) WHERE message = ? AND membership = ?`)
       .run(sent.message, membership);
-  } else if (item.sender === person) {
+  } else if (isOwn) {
     refuseLater(server, member, item.id);
   }
   logDeletion(server, membership, item, 'me');
@@ -137,7 +143,6 @@ function hide(server: Server, member: Member, item: MessageRef): void {
 
 /** The author takes a message back, as long as somebody hasn't read it. */
 function withdraw(server: Server, member: Member, item: MessageRef): void {
-  const { sql } = server;
   const { groupId, person, membership } = member;
   const sent = findMessage(server, groupId, person, item.id);
   if (!sent) {
@@ -147,17 +152,28 @@ function withdraw(server: Server, member: Member, item: MessageRef): void {
   }
   if (sent.isWithdrawn) return;
   const { recipientCount, readCount } = countReaders(server, sent.message);
-  if (recipientCount > 0 && readCount === recipientCount) {
+  if (recipientCount > 0 && readCount === recipientCount && !isUnfinished(server, groupId, sent)) {
     throw new Refusal(409, 'Сообщение уже прочитали все. Его можно удалить только у себя.');
   }
+  takeBack(server, groupId, sent);
+}
+
+/** Whether a message was announced whose file is still being uploaded. Without its author the others would wait for the rest without end. */
+function isUnfinished(server: Server, groupId: string, { sender, id }: SentMessage): boolean {
+  return findGroupFile(server, groupId, sender, id)?.isComplete === 0;
+}
+
+/** Nobody has the message any more. */
+function takeBack(server: Server, groupId: string, { message, sender, id }: SentMessage): void {
+  const { sql } = server;
   const holders = sql<{ membership: number; person: string }>(
     `SELECT membership, person FROM group_rows JOIN group_members USING (membership)
      WHERE message = ? AND group_members.state = 'active'`,
-  ).all(sent.message);
-  for (const holder of holders) logDeletion(server, holder.membership, item, 'all');
-  sql('DELETE FROM group_rows WHERE message = ?').run(sent.message);
-  sql('UPDATE group_messages SET nonce = NULL, ciphertext = NULL, size = 0 WHERE message = ?').run(sent.message);
-  sql('DELETE FROM group_files WHERE group_id = ? AND sender = ? AND id = ?').run(groupId, person, item.id);
+  ).all(message);
+  for (const holder of holders) logDeletion(server, holder.membership, { sender, id }, 'all');
+  sql('DELETE FROM group_rows WHERE message = ?').run(message);
+  sql('UPDATE group_messages SET nonce = NULL, ciphertext = NULL, size = 0 WHERE message = ?').run(message);
+  sql('DELETE FROM group_files WHERE group_id = ? AND sender = ? AND id = ?').run(groupId, sender, id);
   server.events.changed(
     holders.map(holder => holder.person),
     'groups',
