@@ -27,7 +27,7 @@ describe('an envelope', () => {
     const { id, nonce, ciphertext, answer } = await send();
     expect(answer).toEqual({ status: 200, body: { ok: true } });
     expect((await send({ id, nonce, ciphertext })).answer.status).toBe(200);
-    expect((await send({ id })).answer.status).toBe(409);
+    expect((await send({ id })).answer).toMatchObject({ status: 409, body: { isTaken: true } });
     expect(await inbox(boris)).toEqual([{ sender: anna.key, id, kind: 'message', nonce, ciphertext }]);
 
     const items = [{ sender: anna.key, id }];

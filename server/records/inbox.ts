@@ -108,7 +108,9 @@ export function requireWaitingRoom(server: Server, sender: string, bytes: number
   if ((waiting?.bytes ?? 0) + bytes > MOST_WAITING_BYTES) throw tooMuchWaiting();
 }
 
-export const idTaken = () => new Refusal(409, 'Под этим номером уже отправлено другое сообщение.');
+/** Clients tell it by `isTaken` from the other conflicts: what they have sent is here in another form. */
+export const idTaken = () =>
+  new Refusal(409, 'Под этим номером уже отправлено другое сообщение.', { details: { isTaken: true } });
 export const tooMuchWaiting = () =>
   new Refusal(429, 'Слишком много сообщений и файлов ждут доставки. Попробуйте позже.');
 

@@ -131,14 +131,17 @@ test('what was written without a server leaves after the next start, in its orde
   await vi.waitFor(() => expect(received().map(({ data }) => data.text)).toEqual(texts));
 });
 
-test('what the phone that was lost has sent after its backup does not wait for ever on the next one', async () => {
+test.each([
+  ['what the phone that was lost has sent after its backup does not wait for ever on the next one', true, 'queued'],
+  ['what the server refuses for another reason has not left', false, 'pending'],
+])('%s', async (_, isTaken, status) => {
   const server = newServer();
   const { chat, shown } = await startChat(server);
   server.refuses = () => {
-    throw new ServerRequestError('This id is taken', 409);
+    throw new ServerRequestError('A conflict', 409, isTaken);
   };
-  await chat.sendText('one');
-  expect(shown.messages).toMatchObject([{ text: 'one', status: 'queued' }]);
+  await chat.sendText('one').catch(() => {});
+  expect(shown.messages).toMatchObject([{ text: 'one', status }]);
 });
 
 test('a live location leaves as it was when it was shared', async () => {

@@ -190,7 +190,7 @@ function refusal(client: ServerClient, status: number, reply: unknown, retire: R
   const text = isRecord(reply) && typeof reply.error === 'string' ? reply.error : undefined;
   if (status === 401 || status === 403) invalidateTurn(client.turnKey);
   if (status === 409 && text === 'SERVER_ID_MISMATCH') retire?.('identity-mismatch');
-  return new ServerRequestError(text ?? 'Сервер недоступен.', status);
+  return new ServerRequestError(text ?? 'Сервер недоступен.', status, isRecord(reply) && reply.isTaken === true);
 }
 
 function timeoutError(path: string, body: RequestBody | undefined): Error {

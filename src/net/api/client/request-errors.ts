@@ -3,8 +3,11 @@ import { isRecord } from '@/basics/record-checks';
 /** A reply that isn't a success: the server's own text for the user, and the status by which callers decide. */
 export class ServerRequestError extends Error {
   readonly status: number;
-  constructor(message: string, status: number) {
+  /** The server has something else under the id that was sent. */
+  readonly isTaken: boolean;
+  constructor(message: string, status: number, isTaken = false) {
     super(message);
+    this.isTaken = isTaken;
     this.name = 'ServerRequestError';
     this.status = status;
   }
@@ -23,10 +26,10 @@ export function isRefusal(failure: unknown): boolean {
 
 /**
  * Whether the server has something under this id that was sealed in another way: what still waits in a restored backup, the
- * phone that was lost has sent since.
+ * phone that was lost has sent since. Other conflicts say that nothing was taken.
  */
 export function isSentBefore(failure: unknown): boolean {
-  return statusOf(failure) === 409;
+  return isRecord(failure) && failure.isTaken === true;
 }
 
 /** The recipient's app is too old for streamed video. */
