@@ -77,6 +77,14 @@ test('a deletion that failed is the same deletion when it is tried again', async
   expect(second).toBe(first);
   expect(hub.dialogs.has(peer)).toBe(false);
   expect(await listContacts()).toEqual([]);
+
+  // Of a lost reply the device hears in the list of removals. Whoever is met anew after that can be deleted anew.
+  removeContact.mockRejectedValueOnce(new Error('No network'));
+  await expect(hub.deleteContact(dialog.contact)).rejects.toThrow('No network');
+  await hub.dropRemovedPeer(peer);
+  await hub.deleteContact(dialog.contact);
+  const [lost, anew] = removeContact.mock.calls.slice(2).map(([, id]) => id);
+  expect(anew).not.toBe(lost);
 });
 
 test('a test contact is deleted without a server, and nobody during a call', async () => {

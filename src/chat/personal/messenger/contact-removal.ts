@@ -21,6 +21,8 @@ export const contactRemovalOperations = {
     if (this.active === peer) this.active = undefined;
     forgetPeer(this, peer);
     this.logs = this.logs.filter(call => call.peer !== peer);
+    // The pairing is over. Under the same name the server would take the deletion of a later one for a repeat.
+    this.deletionRequests.delete(peer);
     for (const marks of [this.reads, this.dismissedCallFailures, this.homePeerSeenAt, this.homeVoiceSeenAt]) {
       marks.delete(peer);
     }
