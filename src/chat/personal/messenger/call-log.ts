@@ -1,10 +1,11 @@
-import { sharedTime } from '@/basics/shared-time';
+import { deviceTime, sharedTime } from '@/basics/shared-time';
 import { CALL_DECLINED, CALL_ENDED } from '@/calls/state/call-ends';
-import type { CallLogEntry } from '@/calls/state/call-log-entry';
+import { type CallLogEntry, isMissedCall } from '@/calls/state/call-log-entry';
 import { type CallState, isCalling, liveCall } from '@/calls/state/call-state';
 import type { Dialog } from './dialog';
 import { MOST_CALLS } from './local-record-format';
 import type { Messenger } from './messenger';
+import { endMarksAhead } from './read-marks';
 
 export const callLogOperations = {
   /** Callers save and report the change. */
@@ -12,6 +13,7 @@ export const callLogOperations = {
     const others = this.logs.filter(known => !isSameCall(known, entry));
     const known = this.logs.find(other => isSameCall(other, entry));
     this.logs = withinRoom([known ? merge(known, entry) : entry, ...others]);
+    if (isMissedCall(entry)) endMarksAhead(this, entry.peer, deviceTime(entry.time));
   },
 
   deleteCallLog(this: Messenger, entry: CallLogEntry): Promise<void> {

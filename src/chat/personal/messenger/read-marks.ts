@@ -38,3 +38,18 @@ export function latestReceipt(messages: readonly ChatMessage[]): number {
   for (const { from, receivedAt, time } of messages) if (from === 'peer') latest = Math.max(latest, receivedAt ?? time);
   return latest;
 }
+
+/**
+ * Somebody has just written or called, at `cameAt` by this device's clock: nobody has seen that yet. Marks that say so were set
+ * while the clock was ahead, and would hide all news until it had caught up.
+ */
+export function endMarksAhead(hub: Messenger, peer: string, cameAt: number): void {
+  const now = Date.now();
+  const mend = (mark: number) => (mark > now ? Math.min(cameAt, now) - 1 : mark);
+  hub.homeAlertsSeenAt = mend(hub.homeAlertsSeenAt);
+  hub.homeCallAlertsSeenAt = mend(hub.homeCallAlertsSeenAt);
+  for (const marks of [hub.reads, hub.homePeerSeenAt, hub.homeVoiceSeenAt]) {
+    const mark = marks.get(peer);
+    if (mark !== undefined) marks.set(peer, mend(mark));
+  }
+}

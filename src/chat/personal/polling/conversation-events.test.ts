@@ -52,6 +52,16 @@ test.each<[string, Partial<ChatMessage>, { unread: number; isHeard: boolean }]>(
   expect([hub.toast, hub.messageToastPeer]).toEqual(isHeard ? ['Новое сообщение: a', peer] : ['', undefined]);
 });
 
+test('after the clock was ahead and is right again, news count as before', async () => {
+  const { hub, peer, hooks } = await openDialog();
+  const ahead = Date.now() + 3_600_000;
+  for (const marks of [hub.reads, hub.homePeerSeenAt, hub.homeVoiceSeenAt]) marks.set(peer, ahead);
+  Object.assign(hub, { homeAlertsSeenAt: ahead, homeCallAlertsSeenAt: ahead });
+  hooks.messages([message(1), message(2, { voice: {} as ChatMessage['voice'] })]);
+  hooks.missed(idOf(3), Date.now());
+  expect(hub.homeAlerts(peer)).toEqual({ text: 1, voice: 1, missed: 1 });
+});
+
 test('nobody is told of a history that was just loaded, nor of a chat before their eyes', async () => {
   const { hub, dialog, peer, hooks } = await openDialog();
   hub.reads.set(peer, 1);

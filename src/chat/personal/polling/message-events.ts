@@ -10,6 +10,7 @@ import { shouldSoundIncoming } from '../../incoming-sound';
 import type { Dialog } from '../messenger/dialog';
 import { receiptTime } from '../messenger/home-alerts';
 import type { Messenger } from '../messenger/messenger';
+import { endMarksAhead } from '../messenger/read-marks';
 
 /** What a new list of messages tells the user. */
 type News = {
@@ -25,6 +26,7 @@ type News = {
 export function showMessages(hub: Messenger, dialog: Dialog, messages: readonly ChatMessage[]): void {
   const { received, hasWritten, hasSent } = dialog.initialized ? newsOf(hub, dialog, messages) : NO_NEWS;
   dialog.messages = messages;
+  if (received.length > 0) endMarksAhead(hub, dialog.contact.publicKey, Math.min(...received.map(receiptTime)));
   if (received.length > 0 || hasSent) dismissCallFailure(hub, dialog);
   if (hasSent) playSound(hub, dialog, 'sent');
   countUnread(hub, dialog, received.length > 0);
