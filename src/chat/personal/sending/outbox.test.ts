@@ -84,6 +84,7 @@ test.each([
   // The clock was put right.
   [503, -3_600_000],
   [429, 18_000],
+  [409, Number.POSITIVE_INFINITY],
   [410, Number.POSITIVE_INFINITY],
 ])(
   'a text that the server answers with %i lets the others pass, and tries again by itself in time',

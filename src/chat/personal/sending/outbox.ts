@@ -3,7 +3,7 @@ import { loadVoiceForSend } from '@/core/storage/media/voice-store';
 import { findMessage } from '@/model/messages/history-merge';
 import { parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage } from '@/model/messages/message-records';
-import { isSentBefore, ServerRequestError } from '@/net/api/client/request-errors';
+import { isRefusal, isSentBefore, statusOf } from '@/net/api/client/request-errors';
 import { beginProgress, type ReelSendHandle } from '../../media/transfer/send-progress';
 import { laneOf } from '../../message-send-queue';
 import type { Conversation } from '../conversation/conversation';
@@ -13,8 +13,8 @@ import { lateAudience, withAudience } from './accept-message';
 const ATTEMPT_MS = 15_000;
 /** No attempt puts the next one off for longer, unless it is for good. */
 const LONGEST_PAUSE_MS = 36_000;
-/** The server will never take this message. */
-const GONE = 410;
+/** The server will never take this message: the two are no contacts, or it was taken back. */
+const REFUSED = [409, 410];
 
 export const outboxOperations = {
   /** Sends an own message that waits, or joins the attempt that is running. Nothing for one that needs no sending. */
@@ -109,7 +109,7 @@ async function sendInTurn(chat: Conversation, message: ChatMessage): Promise<voi
     chat.outboxRetryAt.delete(id);
   } catch (error) {
     if (!chat.closed) {
-      const isRefused = error instanceof ServerRequestError && error.status === GONE;
+      const isRefused = isRefusal(error) && REFUSED.includes(statusOf(error)!);
       const pause = isRefused ? Number.POSITIVE_INFINITY : queue.retryDelay(id, error);
       chat.outgoingErrors.set(id, failureText(error));
       chat.outboxRetryAt.set(id, Date.now() + pause);

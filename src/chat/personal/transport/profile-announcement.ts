@@ -1,5 +1,6 @@
 import { hex } from '@/core/crypto/codecs';
 import type { ContactProfile } from '@/model/contacts/published-profile';
+import { isRefusal } from '@/net/api/client/request-errors';
 import { randomBytes } from '@/platform/random';
 import type { ChatCore } from '../conversation/chat-core';
 
@@ -22,9 +23,16 @@ export function profileAnnouncer(chat: ChatCore): (profile: ContactProfile, isPe
     }
     const id = hex(randomBytes(16));
     profileWire = chat.transmit(chat.packet('receipt', { messageId: id, contactProfile: profile }, id));
+    const noteAsSent = () => {
+      profileSent = { revision, time: Date.now(), isPeerOnline };
+    };
     try {
       await profileWire;
-      profileSent = { revision, time: Date.now(), isPeerOnline };
+      noteAsSent();
+    } catch (failure) {
+      // Who is no contact of the peer is refused each time. The own photo must not leave again and again for nothing.
+      if (isRefusal(failure)) noteAsSent();
+      throw failure;
     } finally {
       profileWire = undefined;
     }

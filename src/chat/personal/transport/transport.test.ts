@@ -200,6 +200,20 @@ test('the own profile is announced once, and again when the peer has been away',
   vi.useRealTimers();
 });
 
+test('the own profile does not leave again and again for somebody who is no contact', async () => {
+  const { chat } = await connectedChat();
+  const profile = { name: 'Anna', revision: 1 } as never;
+  for (const [status, requests] of [
+    [503, 1],
+    [409, 2],
+    [409, 2],
+  ] as const) {
+    server.answer(replies({ error: 'No' }, status));
+    await chat.announceProfile(profile, false).catch(() => {});
+    expect(sent()).toHaveLength(requests);
+  }
+});
+
 test('a chat without a hub reads its own part of the inbox, and one bad item holds back nothing', async () => {
   const { chat, friend, identity, shown } = await newChat();
   const [bad, good] = [1, 2].map(number =>

@@ -32,7 +32,13 @@ import {
   timeoutOf,
   uploadType,
 } from './request-class';
-import { FileStatusReadTimeout, InvalidFilePartFrame, InvalidMediaV2Frame, ServerRequestError } from './request-errors';
+import {
+  FileStatusReadTimeout,
+  InvalidFilePartFrame,
+  InvalidMediaV2Frame,
+  OTHER_SERVER,
+  ServerRequestError,
+} from './request-errors';
 import type { ServerClient } from './server-client';
 
 const SLOW_SERVER = 'Сервер не ответил вовремя. Повторите попытку.';
@@ -189,7 +195,7 @@ function numbers(list: string | null): number[] {
 function refusal(client: ServerClient, status: number, reply: unknown, retire: Retire | undefined): Error {
   const text = isRecord(reply) && typeof reply.error === 'string' ? reply.error : undefined;
   if (status === 401 || status === 403) invalidateTurn(client.turnKey);
-  if (status === 409 && text === 'SERVER_ID_MISMATCH') retire?.('identity-mismatch');
+  if (status === 409 && text === OTHER_SERVER) retire?.('identity-mismatch');
   return new ServerRequestError(text ?? 'Сервер недоступен.', status, isRecord(reply) && reply.isTaken === true);
 }
 

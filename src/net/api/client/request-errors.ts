@@ -18,10 +18,14 @@ export function statusOf(failure: unknown): number | undefined {
   return isRecord(failure) && typeof failure.status === 'number' ? failure.status : undefined;
 }
 
+/** Another server answers there now. What it says is no answer to the request. */
+export const OTHER_SERVER = 'SERVER_ID_MISMATCH';
+
 /** Whether the server will never take this request, however often it comes. */
 export function isRefusal(failure: unknown): boolean {
   const status = statusOf(failure);
-  return status !== undefined && status >= 400 && status < 500 && ![401, 408, 429].includes(status);
+  if (status === undefined || (failure as Error).message === OTHER_SERVER) return false;
+  return status >= 400 && status < 500 && ![401, 408, 429].includes(status);
 }
 
 /**
