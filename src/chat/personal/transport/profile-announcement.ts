@@ -15,14 +15,18 @@ export function profileAnnouncer(chat: ChatCore): (profile: ContactProfile, isPe
 
   return async (profile, isPeerOnline) => {
     if (chat.closed || !chat.server || profileWire !== undefined) return;
-    const { revision } = profile;
-    if (profileSent?.revision === revision) {
-      if (!isPeerOnline) profileSent = { ...profileSent, isPeerOnline };
-      const age = Date.now() - profileSent.time;
-      if (!isPeerOnline || profileSent.isPeerOnline || (age >= 0 && age < PAUSE_MS)) return;
+    const { photo, ...words } = profile;
+    const { revision } = words;
+    const known = profileSent?.revision === revision ? profileSent : undefined;
+    if (known) {
+      if (!isPeerOnline) profileSent = { ...known, isPeerOnline };
+      const age = Date.now() - known.time;
+      if (!isPeerOnline || known.isPeerOnline || (age >= 0 && age < PAUSE_MS)) return;
     }
     const id = hex(randomBytes(16));
-    profileWire = chat.transmit(chat.packet('receipt', { messageId: id, contactProfile: profile }, id));
+    // The photo has come with the first one, or waits for them. It is large, and they come back many times a day.
+    const contactProfile = known ? words : profile;
+    profileWire = chat.transmit(chat.packet('receipt', { messageId: id, contactProfile }, id));
     const noteAsSent = () => {
       profileSent = { revision, time: Date.now(), isPeerOnline };
     };

@@ -181,10 +181,10 @@ test('texts that the user is waiting for do not wait for the server, nor for the
   await expect(last).rejects.toThrow();
 });
 
-test('the own profile is announced once, and again when the peer has been away', async () => {
+test('the own profile is announced once, and again without its photo when the peer has been away', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
-  const { chat } = await connectedChat();
-  const profile = { name: 'Anna', revision: 1 } as never;
+  const { chat, friend, identity } = await connectedChat();
+  const profile = { name: 'Anna', revision: 1, previousNames: [], photo: 'data:image/png;base64,AAAA' };
   const announce = async (isOnline: boolean, seconds: number) => {
     vi.setSystemTime(Date.now() + seconds * 1000);
     const before = sent().length;
@@ -198,6 +198,9 @@ test('the own profile is announced once, and again when the peer has been away',
   expect(await announce(false, 0)).toBe(0);
   expect(await announce(true, 10)).toBe(0);
   vi.useRealTimers();
+  const { photo, ...words } = profile;
+  const told = sent().map(box => friend.open(box, identity.publicKey).data.contactProfile);
+  expect(told).toEqual([{ ...words, photo }, words]);
 });
 
 test('the own profile does not leave again and again for somebody who is no contact', async () => {
