@@ -18,10 +18,10 @@ beforeEach(async () => {
   await nativeProfile.initialize();
 });
 
-/** `isRevoked` says what the server knows of the letter at each question. */
-function receiveLetter({ chat, identity }: Started, data: object, isRevoked = () => false): Promise<boolean> {
+/** `known` says what the server knows of the letter at each question. */
+function receiveLetter({ chat, identity }: Started, data: object, known = () => ({})): Promise<boolean> {
   const supportSync = async () => [
-    { owner: friend.key, peer: friend.key, id: idOf(1), revoked: isRevoked(), hidden: false },
+    { owner: friend.key, peer: friend.key, id: idOf(1), revoked: false, hidden: false, ...known() },
   ];
   Object.assign(chat.server as ServerClient, { supportSync });
   return chat.receive({ ...friend.packet(identity.publicKey, 'social', data as never), time: 1000 });
@@ -45,12 +45,17 @@ test('an envelope is there once, with its recording, wherever its reception was 
   );
 });
 
-test.each([1, 2])('an envelope that is taken back at the question no. %i is not shown', async revokedAt => {
+test.each([
+  ['revoked', 1, 0],
+  ['revoked', 2, 0],
+  // The user had it, but its sender hasn't heard of that yet.
+  ['hidden', 1, 1],
+])('an envelope that is %s at the question no. %i is not shown', async (fate, place, receipts) => {
   const started = await startChat(newServer(friend));
-  const asked = vi.fn(() => asked.mock.calls.length >= revokedAt);
+  const asked = vi.fn((): object => ({ [fate]: asked.mock.calls.length >= place }));
   expect(await receiveLetter(started, { ...letter, voice }, asked)).toBe(true);
   expect(started.chat.hooks.socialReceived).not.toHaveBeenCalled();
-  expect(started.received()).toEqual([]);
+  expect(started.received()).toHaveLength(receipts);
   expect(await listSocialLetters()).toEqual([]);
   await expect(loadVoice(started.identity, friend.key, 'peer', idOf(1))).rejects.toThrow();
 });

@@ -31,7 +31,7 @@ export async function receiveEnvelope(
   source: SecureSource | undefined,
 ): Promise<boolean> {
   const { id, time } = packet;
-  const isLive = () => isEnvelopeLive(conversation, id, content.mode);
+  const isLive = () => isEnvelopeLive(conversation, id, content.mode, source !== undefined);
   if (!(await isLive())) return true;
   if (!isIntegerWithin(time, 1, sharedTime() + CLOCK_TOLERANCE_MS)) {
     throw new RefusedContentError('Неверное время конверта.');
@@ -98,10 +98,12 @@ async function givesPairs({ server, peer }: Conversation, id: string, { parts }:
 
 /** Asks the server whether the sender has taken the envelope back, and acts on what it says of it. */
 async function isEnvelopeLive(
-  { server, identity, peer }: Conversation,
+  conversation: Conversation,
   id: string,
   mode: SocialContent['mode'],
+  isSecure: boolean,
 ): Promise<boolean> {
+  const { server, identity, peer } = conversation;
   if (!server) throw new Error('Для получения конверта подключитесь к серверу.');
   const refs = [{ owner: peer, peer: identity.publicKey, id }];
   let state: { revoked?: boolean; hidden?: boolean } | undefined;
@@ -117,5 +119,7 @@ async function isEnvelopeLive(
   if (!state?.revoked && !state?.hidden) return true;
   await removeAttachment(identity, peer, 'peer', id);
   await removeVoice(identity, peer, 'peer', id);
+  // The user has removed it before its sender heard that it had come.
+  if (!state.revoked) await conversation.receivedReceipt(id, false, isSecure);
   return false;
 }
