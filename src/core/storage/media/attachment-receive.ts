@@ -55,6 +55,11 @@ export type ReceiveOptions = {
 /** After these nothing that is stored can be trusted: the next receive begins anew. */
 const WRONG_FILE = ['Контрольная сумма файла не совпадает.', 'Размер файла не совпадает.'];
 
+/** Whether a file came whole and is another one than its message names. */
+export function isWrongFile(error: unknown): boolean {
+  return error instanceof Error && WRONG_FILE.includes(error.message);
+}
+
 /**
  * Receives the file of a contact's message. Parts that an earlier attempt stored aren't got again. Once this has
  * succeeded, the file is there whole, is the one that the message names, and is prepared for showing, unless `isKeptClosed`.
@@ -71,7 +76,7 @@ export async function receiveAttachment(
   try {
     await receive(identity, peer, id, parseAttachment(attachment), readPart, options);
   } catch (error) {
-    if (error instanceof Error && WRONG_FILE.includes(error.message)) {
+    if (isWrongFile(error)) {
       // What can't be removed now is found out again by the next receive.
       await removeAttachment(own, peer, 'peer', id).catch(() => {});
     }

@@ -2,6 +2,7 @@ import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import type { Attachment } from '@/core/formats/attachment';
 import type { MediaDownload } from '@/core/formats/progressive-preview';
 import { readableStorageError, STORAGE_FULL_NOTICE } from '@/core/i18n/readable-errors';
+import { isWrongFile } from '@/core/storage/media/attachment-receive';
 import { loadAttachment, removeAttachment } from '@/core/storage/media/attachment-store';
 import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
 import { promoteContact } from '@/model/contacts/contact-order';
@@ -219,7 +220,9 @@ async function noteFailure(chat: Conversation, id: string, error: unknown): Prom
   const isRefused = [403, GONE].includes(statusOf(error) ?? 0);
   const { message } = error as Error;
   const isDiskFull = readableStorageError(message) === STORAGE_FULL_NOTICE;
-  const pause = isRefused || isDiskFull ? Number.POSITIVE_INFINITY : RETRY_MS;
+  // What the server has of a file never changes: all of a wrong one would come again and again.
+  const isUpToUser = isRefused || isDiskFull || isWrongFile(error);
+  const pause = isUpToUser ? Number.POSITIVE_INFINITY : RETRY_MS;
   chat.progressiveRetryAt.set(id, performance.now() + pause);
   if (isStalled(error)) return;
   if (isDiskFull) {

@@ -142,6 +142,7 @@ test.each([
   ['the file is gone', 'by the user', new ServerRequestError('Gone', 410)],
   ['the server is busy', 'by itself', new ServerRequestError('Busy', 503)],
   ['the disk is full', 'by the user', new Error('No space left on device')],
+  ['it is another file', 'by the user', new Error('Контрольная сумма файла не совпадает.')],
 ])('when %s the message says so, and is tried again %s', async (_what, how, failure) => {
   const server = newFileServer();
   const started = await startChat(server);
@@ -155,9 +156,8 @@ test.each([
   };
   await chat.receive(packet);
   await eventually(() => expect(shown.messages[0]?.mediaDownload).toBe('failed'));
-  const isFull = !(failure instanceof ServerRequestError);
-  expect(shown.errors).toEqual(isFull ? ['No space left on device'] : []);
-  expect(storedParts().length > 0).toBe(!isFull);
+  expect(shown.errors).toEqual(failure.message.startsWith('No space') ? [failure.message] : []);
+  expect(storedParts().length > 0).toBe(failure instanceof ServerRequestError);
   await eventually(() => expect(chat.isFileGone(shown.messages[0]!)).toBe(failure.message === 'Gone'));
 
   server.before = async () => {};
