@@ -47,6 +47,7 @@ export const serverLinkOperations = {
     endPauses(this.progressiveRetryAt);
     this.flushOutbox();
     this.resumePendingAttachments();
+    this.incomingVideos.goOnAfterOutage();
   },
 
   /** People are connected by invitations only. */

@@ -94,7 +94,7 @@ export const incomingFilesOperations = {
     this.assertOpen();
     const card = findMessage(this.messages, { id, from: 'peer' });
     if (card?.secureMedia && !card.deleted) return finishSecureAttachment(this, card);
-    if (card?.mediaV2) return this.incomingVideos.retryMediaV2Incoming(id);
+    if (card?.mediaV2) return this.incomingVideos.retry(id);
     if (!card || !this.pendingWork().downloads.includes(card)) return;
     this.progressiveRetryAt.delete(id);
     await markDownload(this, id, 'pending');

@@ -131,8 +131,11 @@ test('a video that is here is not called gone when the server forgets it before 
   expect([chat.messages[0]!.mediaV2?.state, shown.errors, device.removed]).toEqual(['final', [], []]);
 });
 
+const stopClocks = () =>
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'], shouldAdvanceTime: true });
+
 test('a video that broke off goes on by itself', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'], shouldAdvanceTime: true });
+  stopClocks();
   const { chat, server, relay, header, upload, finish } = await start();
   server.refusals.push(503, 503);
   await chat.deliver(header);
@@ -143,6 +146,30 @@ test('a video that broke off goes on by itself', async () => {
   vi.useRealTimers();
   await eventually(() => expect(relay.calls).toContain('acknowledge'));
   expect(chat.messages[0]!.mediaV2?.state).toBe('final');
+});
+
+test.each([
+  ['the disk is full', 'No space left on device', 1],
+  ['its segments are damaged', 'Video segment authentication failed', 5],
+])('when %s a video is not fetched without end, and people are told once', async (_, failure, attempts) => {
+  stopClocks();
+  const { chat, shown, device, relay, header, upload } = await start();
+  const { accept } = device.runtime.receiver;
+  device.runtime.receiver.accept = () => Promise.reject(new Error(failure));
+  upload(0, 1);
+  // Its header comes again with each poll.
+  for (let second = 0; second < 200; second += 4) {
+    await chat.deliver(header);
+    await vi.advanceTimersByTimeAsync(4000);
+  }
+  vi.useRealTimers();
+  const isFull = attempts === 1;
+  expect([relay.reads.length, shown.errors.length, shown.errors[0] === failure]).toEqual([attempts, 1, isFull]);
+  expect([chat.messages[0]!.mediaDownload, device.removed]).toEqual(['failed', isFull ? [ID] : []]);
+
+  device.runtime.receiver.accept = accept;
+  await chat.retryIncomingAttachment(ID);
+  await eventually(() => expect(device.runtime.playableResource(ID)).toBeTruthy());
 });
 
 test.each(['deleted', 'cleared'] as const)('nothing is left of a video that comes in while it is %s', async how => {

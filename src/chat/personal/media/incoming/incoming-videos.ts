@@ -9,6 +9,7 @@ import { keyValueStore } from '@/platform/key-value-store';
 import type { MediaV2ReceiveJournal } from '../../../media/streaming/receive-journal';
 import type { ChatCore } from '../../conversation/chat-core';
 import type { SecureSource } from '../../reception/receive-packet';
+import { FailedVideos } from './failed-videos';
 import { isTransferGone, type RunningReceive, startReceiving } from './receive-video';
 import { addressOf, askStatus, bindReceiver } from './receiver-binding';
 import { readSecureHeader } from './secure-header';
@@ -39,6 +40,7 @@ export class IncomingVideos {
   private mediaV2ReconcileBusy = false;
   /** Those of which the user knows that this device can't play them. */
   private readonly unsupportedMediaV2 = new Set<string>();
+  readonly failed = new FailedVideos();
 
   constructor(readonly chat: ChatCore) {}
 
@@ -169,10 +171,24 @@ export class IncomingVideos {
     this.scheduleMediaV2OpenReconciliation(server, 0);
   }
 
+  /** The user wants a video that couldn't be fetched. */
+  retry(id: string): Promise<void> {
+    this.failed.forget(id);
+    return this.retryMediaV2Incoming(id);
+  }
+
+  /** The network is back: nothing that it cut off waits for its next turn. */
+  goOnAfterOutage(): void {
+    const { server } = this.chat;
+    this.failed.endPauses();
+    if (server) this.reconcileNow(server);
+  }
+
   /** Its message is being deleted. */
   cancel(id: string): void {
     this.mediaV2Receives.get(id)?.cancel();
     this.mediaV2Waiting.delete(id);
+    this.failed.forget(id);
     this.chat.hooks.mediaV2()?.forgetPlayable(id);
   }
 
@@ -227,7 +243,8 @@ export class IncomingVideos {
       !chat.closed &&
       chat.server === server &&
       !this.mediaV2Receives.has(id) &&
-      this.mediaV2Receives.size < MOST_RECEIVES;
+      this.mediaV2Receives.size < MOST_RECEIVES &&
+      this.failed.isDue(id);
     if (this.mediaV2Waiting.has(id) || !mayStart()) return false;
     await chat.changeMessage({ id, from: 'peer' }, ({ mediaV2NativeOnly: _, ...waiting }) =>
       isAwaited(waiting) && waiting.mediaDownload === 'failed' ? { ...waiting, mediaDownload: 'pending' } : undefined,
@@ -252,7 +269,8 @@ export class IncomingVideos {
       if (isGone && (statusOf(error) === WITHDRAWN || !receives.has(id))) await this.end(id);
       return;
     }
-    if (receives.size < MOST_RECEIVES && !receives.has(id)) await this.retryMediaV2Incoming(id);
+    if (receives.size < MOST_RECEIVES && !receives.has(id) && this.failed.isDue(id))
+      await this.retryMediaV2Incoming(id);
   }
 
   /** Videos that were stored right before the app ended: the server and their senders are still to hear of it. */

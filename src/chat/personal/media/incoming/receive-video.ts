@@ -1,6 +1,10 @@
 import { followSignals } from '@/basics/abort';
-import { readableNetworkError } from '@/core/i18n/readable-errors';
-import { beginMediaReceiveProgress, type MediaReceiveHandle } from '@/core/storage/media/receive-progress';
+import { readableNetworkError, readableStorageError, STORAGE_FULL_NOTICE } from '@/core/i18n/readable-errors';
+import {
+  beginMediaReceiveProgress,
+  type MediaReceiveHandle,
+  readMediaReceiveProgress,
+} from '@/core/storage/media/receive-progress';
 import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
 import { mediaV2FinalCard } from '@/model/messages/streaming-video-card';
 import { ServerRequestError } from '@/net/api/client/request-errors';
@@ -165,20 +169,25 @@ async function noteFailure(
   }
   runtime.forgetPlayable(id);
   const card = incomingCard(chat, id);
-  if (card && isComplete(card)) progress.finish();
+  const isHere = card !== undefined && isComplete(card);
+  if (isHere) progress.finish();
   else progress.fail();
   if (!card) return;
   const isGone = isTransferGone(error) && (await videos.confirmedMediaV2TerminalStatus(journal, server));
-  if (isGone) await videos.end(id);
-  else {
-    await chat.changeMessage({ id, from: 'peer' }, current =>
-      isAwaited(current) && current.mediaDownload === 'pending' ? { ...current, mediaDownload: 'failed' } : undefined,
-    );
-  }
-  const left = incomingCard(chat, id);
-  // Deleted since: nobody waits for it. And where the whole video is here, only the server has forgotten it.
-  if (!left || (isGone && isComplete(left))) return;
-  chat.hooks.error(isGone ? 'Медиа больше недоступно.' : textOf(error as Error, journal));
+  // Deleted since: nobody waits for it.
+  if (!incomingCard(chat, id)) return;
+  const text = isGone ? 'Медиа больше недоступно.' : textOf(error as Error, journal);
+  const isDiskFull = !isHere && readableStorageError(text) === STORAGE_FULL_NOTICE;
+  const received = readMediaReceiveProgress(chat, { id, from: 'peer' })?.received ?? 0;
+  const isNews = videos.failed.note(id, text, received, isDiskFull);
+  // Where the whole video is here, only the server has forgotten it.
+  if (isNews && !(isGone && isHere)) chat.hooks.error(text);
+  if (isGone) return videos.end(id);
+  // Its beginning would take the room of all else that comes.
+  if (isDiskFull) await runtime.removeTransfer(id, 'receive').catch(() => {});
+  await chat.changeMessage({ id, from: 'peer' }, current =>
+    isAwaited(current) && current.mediaDownload === 'pending' ? { ...current, mediaDownload: 'failed' } : undefined,
+  );
 }
 
 /** The server no longer knows the transfer, as far as one request can tell. */
@@ -186,8 +195,8 @@ export function isTransferGone(error: unknown): boolean {
   return error instanceof ServerRequestError && (error.status === 404 || error.status === 410);
 }
 
-/** What the device's module says of its failures is for developers. */
+/** What the device's module says of its failures is for developers, unless screens know what it means. */
 function textOf({ message }: Error, { kind }: MediaV2ReceiveJournal): string {
-  if (/[а-яё]/i.test(readableNetworkError(message))) return message;
+  if (/[а-яё]/i.test(readableStorageError(readableNetworkError(message)))) return message;
   return kind === 'pair' ? 'Не удалось получить потоковое видео.' : 'Не удалось получить защищённое потоковое видео.';
 }
