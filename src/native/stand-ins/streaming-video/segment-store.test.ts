@@ -6,12 +6,22 @@ const FOLDER = `${files.documents}video/`;
 
 test('a segment that the disk has damaged is never used, and can be stored anew', async () => {
   const first = await (await openSegmentStore(FOLDER)).add(0, new Uint8Array([1, 2, 3]));
-  await files.write(first.uri, new Uint8Array([1, 2, 0]));
   const store = await openSegmentStore(FOLDER);
+  await files.write(first.uri, new Uint8Array([1, 2, 0]));
   await expect(store.read(0)).rejects.toThrow('damaged');
   expect(store.contiguous()).toBe(0);
   await store.add(0, new Uint8Array([1, 2, 3]));
   expect(await store.read(0)).toEqual(new Uint8Array([1, 2, 3]));
+});
+
+test('a segment that was only half stored when the app was killed can be stored anew', async () => {
+  const older = await openSegmentStore(FOLDER);
+  const { uri } = await older.add(0, new Uint8Array([1, 2, 3]));
+  await files.write(uri, new Uint8Array([1, 2]));
+  const store = await openSegmentStore(FOLDER);
+  expect(store.contiguous()).toBe(0);
+  await store.add(0, new Uint8Array([1, 2, 3]));
+  expect(await store.measure()).toMatchObject({ actualBytes: 3, actualSegments: 1 });
 });
 
 test('nothing is left of a video that is removed while a segment is being stored', async () => {

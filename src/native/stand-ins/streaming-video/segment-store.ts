@@ -9,6 +9,8 @@ export const VIDEOS = `${files.documents}streaming-video/`;
 
 const NAME = /^(\d{4})-([0-9a-f]{64})$/;
 
+const digestOf = async (uri: string) => bytesToHex(await sha256(await files.read(uri)));
+
 export type SegmentStore = Awaited<ReturnType<typeof openSegmentStore>>;
 
 /**
@@ -17,10 +19,13 @@ export type SegmentStore = Awaited<ReturnType<typeof openSegmentStore>>;
  */
 export async function openSegmentStore(folder: string) {
   const held = new Map<number, StoredSegment>();
-  for (const { name, uri, size } of await files.list(folder)) {
+  const entries = await files.list(folder);
+  const lastWrite = Math.max(...entries.map(({ modified }) => modified));
+  for (const { name, uri, size, modified } of entries) {
     const [, index, digest] = NAME.exec(name) ?? [];
-    // An empty file is what a run that was killed leaves of a write.
-    if (digest && size) held.set(Number(index), { index: Number(index), bytes: size, digest, uri });
+    // What a run that was killed leaves of its last write is empty, or only the beginning.
+    const isWhole = size > 0 && (modified < lastWrite || (await digestOf(uri)) === digest);
+    if (digest && isWhole) held.set(Number(index), { index: Number(index), bytes: size, digest, uri });
   }
 
   let isRemoved = false;
