@@ -5,7 +5,7 @@ export function failureText(error: unknown, otherwise = 'Не получилос
   return error instanceof Error && isSaidToPeople(error) ? error.message : otherwise;
 }
 
-const CODE = /^[a-z\d]+(?:[_-][a-z\d]+)+$/i;
+const CODE = /^[a-z\d]+(?:[_:-][a-z\d]+)+$/i;
 const ENGINE_FAILURE = /^(?:Type|Range|Reference|Syntax)Error$/;
 
 /** Codes aren't, nor what the device says in English; a lost connection and a full device are put into words by `t`. */

@@ -21,6 +21,8 @@ test.each([
   ['Direct service identity header mismatch', 'Не удалось подтвердить подлинность сервера.'],
   ['DirectError: Invalid public service identity request', 'Неверный ответ сервера.'],
   ['Direct service identity verification timed out', serverTimeoutNotice],
+  ['RIVU_APP_MEDIA_V2_UPLOAD_V1:network', networkErrorNotice],
+  ['RIVU_APP_MEDIA_V2_UPLOAD_V1:http-503', 'Сервер недоступен.'],
 ])('%j reads %j', (raw, readable) => {
   expect(readableNetworkError(raw)).toBe(readable);
 });

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { isGenericServerTimeout } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -43,7 +44,7 @@ export function MessageSendRetry({
     setOwnError('');
     const failure = await retry().then(
       () => '',
-      reason => reason?.message || 'Не получилось. Повторите попытку.',
+      reason => failureText(reason, 'Не получилось. Повторите попытку.'),
     );
     if (!isShown.current) return;
     setOwnError(failure);

@@ -117,6 +117,13 @@ test('a video is finished by the receipt of the peer when the answer of the serv
   await eventually(() => expect(recordsOf()).toEqual([]));
 });
 
+test('what the upload of a video says of its failure is not for people', async () => {
+  const { chat, relay } = await start();
+  relay.onUpload = () => Promise.reject(new Error('RIVU_APP_MEDIA_V2_UPLOAD_V1:http-403'));
+  await expect(chat.sendStreamingVideo({ source: picked })).rejects.toThrow('http-403');
+  expect(chat.outgoingError(chat.messages[0]!.id)).toBe('Не получилось. Попробуйте ещё раз.');
+});
+
 test('a video that can not be encoded any further says so, and its source stays as long as its message', async () => {
   const { chat, device, relay } = await start();
   device.beforeStep = async () => {

@@ -1,4 +1,5 @@
 import { followSignals, isAbortError } from '@/basics/abort';
+import { failureText } from '@/core/i18n/failure-text';
 import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
 import { sameRecord } from '@/model/messages/history-lists';
 import { findMessage } from '@/model/messages/history-merge';
@@ -93,7 +94,7 @@ async function sendVideo(videos: OutgoingVideos, video: OutgoingVideo, signal: A
     progress.fail();
     if (chat.messageSendQueue.deferPending(id)) chat.flushOutbox();
     if (isFinalFailure(error)) mediaV2Jobs.delete(id);
-    if (!chat.closed) await noteFailure(videos, id, error as Error);
+    if (!chat.closed) await noteFailure(videos, id, error);
     throw error;
   }
 }
@@ -195,10 +196,10 @@ function isFinalFailure(error: unknown): boolean {
   return isAbortError(error) || isRestart || error instanceof MediaV2TerminalProducerError;
 }
 
-async function noteFailure(videos: OutgoingVideos, id: string, error: Error): Promise<void> {
+async function noteFailure(videos: OutgoingVideos, id: string, error: unknown): Promise<void> {
   const { chat, mediaV2Jobs } = videos;
   const record = await loadMediaV2Resume(chat, id);
   if (record?.cancelled) await markMediaV2OutgoingCancelled(videos, id);
   else if (record?.terminalCancelPending) mediaV2Jobs.delete(id);
-  else chat.outgoingErrors.set(id, error.message);
+  else chat.outgoingErrors.set(id, failureText(error));
 }
