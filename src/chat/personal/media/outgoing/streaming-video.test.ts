@@ -117,6 +117,25 @@ test('a video is finished by the receipt of the peer when the answer of the serv
   await eventually(() => expect(recordsOf()).toEqual([]));
 });
 
+test.each([
+  ['while it is uploaded', 'network', 0],
+  ['between two attempts', 'http-403', 1],
+])('a video that the peer deletes %s stays whole in the chat of its sender', async (_, failure, retries) => {
+  const { chat, relay } = await start();
+  relay.onUpload = async () => {
+    if (relay.state === 'delivered') return;
+    relay.state = 'delivered';
+    throw new Error(`RIVU_APP_MEDIA_V2_UPLOAD_V1:${failure}`);
+  };
+  const sending = chat.sendStreamingVideo({ source: picked });
+  if (retries > 0) {
+    await expect(sending).rejects.toThrow(failure);
+    await chat.retry(chat.messages[0]!.id);
+  } else await sending;
+  expect(chat.messages).toMatchObject([{ status: 'queued', mediaV2: { state: 'final' } }]);
+  expect(recordsOf()).toEqual([]);
+});
+
 test('what the upload of a video says of its failure is not for people', async () => {
   const { chat, relay } = await start();
   relay.onUpload = () => Promise.reject(new Error('RIVU_APP_MEDIA_V2_UPLOAD_V1:http-403'));

@@ -3,6 +3,7 @@ import { failureText } from '@/core/i18n/failure-text';
 import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
 import { sameRecord } from '@/model/messages/history-lists';
 import { findMessage } from '@/model/messages/history-merge';
+import { parseMediaV2StartResponse } from '@/net/api/frames/media-v2-records';
 import type { MediaV2SenderControl } from '../../../media/streaming/content-key';
 import { MediaV2TerminalProducerError } from '../../../media/streaming/failures';
 import type { MediaV2Producer } from '../../../media/streaming/native-side';
@@ -124,7 +125,7 @@ function sendOptions(
     checkpoint,
     producer,
     crypto,
-    transport,
+    transport: sentToItsEnd(chat, id, plan, transport),
     signal,
     assertCurrent: () => chat.assertSending(signal),
     assertCancelCurrent: () => chat.assertOpen(),
@@ -146,6 +147,33 @@ function sendOptions(
     },
   };
 }
+
+/**
+ * Whoever deletes a video that still comes in has it, as far as the server knows. Its sender needs the rest for their own
+ * message: that is encoded, and nothing more of it is uploaded.
+ */
+function sentToItsEnd(
+  chat: ChatCore,
+  id: string,
+  { maxSegments }: MediaV2Plan,
+  transport: MediaV2SenderTransport,
+): MediaV2SenderTransport {
+  const uploaded = Array.from({ length: maxSegments }, (_, index) => index);
+  const read = async (value: unknown) => {
+    const reply = parseMediaV2StartResponse(value);
+    const isWhole = !reply.delivered || isEncoded(chat, id) || (await loadMediaV2Resume(chat, id))?.final !== undefined;
+    return isWhole ? reply : { ...reply, delivered: false, state: 'open', uploaded };
+  };
+  const { start, recover } = transport;
+  return {
+    ...transport,
+    start: async request => read(await start(request)),
+    ...(recover && { recover: async request => read(await recover(request)) }),
+  };
+}
+
+const isEncoded = ({ messages }: ChatCore, id: string) =>
+  findMessage(messages, { id, from: 'me' })?.mediaV2?.state === 'final';
 
 /**
  * A transfer that ends, whyever, takes nothing along: what the device holds may be the only copy of the video, and it goes with
@@ -175,8 +203,7 @@ function keptUntilDeleted(chat: ChatCore, video: OutgoingVideo, isDeleted: () =>
 async function storeResult(chat: ChatCore, video: OutgoingVideo, result: MediaV2SendResult): Promise<void> {
   const { id, plan, attachment } = video;
   if ('actualBytes' in result) return commitSentVideo(chat, id, attachment, { ...plan, ...result }, 'queued');
-  const isFinal = findMessage(chat.messages, { id, from: 'me' })?.mediaV2?.state === 'final';
-  if (result.delivered && isFinal) {
+  if (result.delivered && isEncoded(chat, id)) {
     return chat.changeMessage({ id, from: 'me' }, card => ({ ...card, status: 'delivered' }));
   }
   const record = await loadMediaV2Resume(chat, id);
