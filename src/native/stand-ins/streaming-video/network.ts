@@ -7,7 +7,9 @@ import { holdBatch } from './held-batches';
 import { decodeBatch, encodeBatch } from './segment-batch';
 import type { SealedSegment } from './segment-sealing';
 
-const UPLOAD_TIME = 120_000;
+const SHORTEST_UPLOAD = 120_000;
+/** A server waits no longer than five minutes for a request. */
+const LONGEST_UPLOAD = 280_000;
 const LONGEST_REPLY = 65_536;
 
 type Headers = Readonly<Record<string, string>>;
@@ -33,6 +35,9 @@ const send = (url: string, headers: Headers, signal: AbortSignal, body?: Uint8Ar
     cache: 'no-store',
   });
 
+/** Where the network is too slow for a batch, the next ones have more time: otherwise none would ever get through. */
+let uploadTime = SHORTEST_UPLOAD;
+
 const uploadFailure = (reason: string) => new Error(`RIVU_APP_MEDIA_V2_UPLOAD_V1:${reason}`);
 
 /** Callers decide by the reason in the failure whether to try again. */
@@ -45,7 +50,8 @@ export async function uploadBatch(
 ): Promise<string> {
   const control = new AbortController();
   running.set(requestId, control);
-  const { controller: limited, close } = followWithin(UPLOAD_TIME, control.signal);
+  const { controller: limited, close } = followWithin(uploadTime, control.signal);
+  const begun = performance.now();
   const stopped = () => (control.signal.aborted ? 'cancelled' : limited.signal.aborted ? 'timeout' : undefined);
   try {
     const batch = await seal()
@@ -58,8 +64,10 @@ export async function uploadBatch(
     if (reply.status >= 400 && reply.status < 600) throw uploadFailure(`http-${reply.status}`);
     const text = await reply.text().catch(() => Promise.reject(uploadFailure(stopped() ?? 'network')));
     if (!reply.ok || text.length > LONGEST_REPLY) throw uploadFailure('response');
+    if (performance.now() - begun < SHORTEST_UPLOAD / 2) uploadTime = SHORTEST_UPLOAD;
     return text;
   } finally {
+    if (stopped() === 'timeout') uploadTime = LONGEST_UPLOAD;
     close();
     running.delete(requestId);
   }
