@@ -4,6 +4,7 @@ import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
 import { ServerRequestError } from '@/net/api/client/request-errors';
+import { files } from '@/platform/files.memory';
 import { secureInitialPeerEpoch } from '@/secure/protocol/trust/chat-context';
 import { eventually } from '../../../media/file.fixture';
 import type { MediaV2OpenManifest } from '../../../media/streaming/records';
@@ -157,18 +158,23 @@ test.each([
   const { accept } = device.runtime.receiver;
   device.runtime.receiver.accept = () => Promise.reject(new Error(failure));
   upload(0, 1);
-  // Its header comes again with each poll.
-  for (let second = 0; second < 200; second += 4) {
-    await chat.deliver(header);
-    await vi.advanceTimersByTimeAsync(4000);
-  }
-  vi.useRealTimers();
   const isFull = attempts === 1;
+  files.free = isFull ? plan.reservedBytes : files.free;
+  // Its header comes again with each poll.
+  const pass = async (seconds: number) => {
+    for (let second = 0; second < seconds; second += 4) {
+      await chat.deliver(header);
+      await vi.advanceTimersByTimeAsync(4000);
+    }
+  };
+  await pass(200);
   expect([relay.reads.length, shown.errors.length, shown.errors[0] === failure]).toEqual([attempts, 1, isFull]);
   expect([chat.messages[0]!.mediaDownload, device.removed]).toEqual(['failed', isFull ? [ID] : []]);
 
+  files.free = 3 * plan.reservedBytes;
   device.runtime.receiver.accept = accept;
-  await chat.retryIncomingAttachment(ID);
+  await pass(200);
+  vi.useRealTimers();
   await eventually(() => expect(device.runtime.playableResource(ID)).toBeTruthy());
 });
 

@@ -243,9 +243,8 @@ export class IncomingVideos {
       !chat.closed &&
       chat.server === server &&
       !this.mediaV2Receives.has(id) &&
-      this.mediaV2Receives.size < MOST_RECEIVES &&
-      this.failed.isDue(id);
-    if (this.mediaV2Waiting.has(id) || !mayStart()) return false;
+      this.mediaV2Receives.size < MOST_RECEIVES;
+    if (this.mediaV2Waiting.has(id) || !mayStart() || !(await this.failed.isDue(id))) return false;
     await chat.changeMessage({ id, from: 'peer' }, ({ mediaV2NativeOnly: _, ...waiting }) =>
       isAwaited(waiting) && waiting.mediaDownload === 'failed' ? { ...waiting, mediaDownload: 'pending' } : undefined,
     );
@@ -269,8 +268,8 @@ export class IncomingVideos {
       if (isGone && (statusOf(error) === WITHDRAWN || !receives.has(id))) await this.end(id);
       return;
     }
-    if (receives.size < MOST_RECEIVES && !receives.has(id) && this.failed.isDue(id))
-      await this.retryMediaV2Incoming(id);
+    const mayStart = receives.size < MOST_RECEIVES && !receives.has(id) && (await this.failed.isDue(id));
+    if (mayStart) await this.retryMediaV2Incoming(id);
   }
 
   /** Videos that were stored right before the app ended: the server and their senders are still to hear of it. */

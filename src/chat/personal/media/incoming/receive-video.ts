@@ -179,7 +179,9 @@ async function noteFailure(
   const text = isGone ? 'Медиа больше недоступно.' : textOf(error as Error, journal);
   const isDiskFull = !isHere && readableStorageError(text) === STORAGE_FULL_NOTICE;
   const received = readMediaReceiveProgress(chat, { id, from: 'peer' })?.received ?? 0;
-  const isNews = videos.failed.note(id, text, received, isDiskFull);
+  // Its segments and the file that is made of them lie here together for a moment.
+  const room = isDiskFull ? 2 * journal.manifest.reservedBytes : 0;
+  const isNews = videos.failed.note(id, { text, received, room });
   // Where the whole video is here, only the server has forgotten it.
   if (isNews && !(isGone && isHere)) chat.hooks.error(text);
   if (isGone) return videos.end(id);
