@@ -13,6 +13,12 @@ export function pendingMessageWithdrawal(message: ChatMessage | undefined): Pend
   return { v: 1, id: message.id, ...(room && device ? { room, device } : {}) };
 }
 
+/** Of messages that are deleted here alone, the own files that the server has only in part: the rest would never come. */
+export function unfinishedFileWithdrawals(messages: readonly ChatMessage[]): PendingWithdrawal[] {
+  const unfinished = messages.filter(({ status, attachment }) => status === 'pending' && attachment);
+  return unfinished.flatMap(message => pendingMessageWithdrawal(message) ?? []);
+}
+
 /** Gives back `value` itself when it withdraws the message `id`. */
 export function parsePendingWithdrawal(value: unknown, id: string): PendingWithdrawal {
   const isSecure = isRecord(value) && (value.room !== undefined || value.device !== undefined);

@@ -1,9 +1,10 @@
 import { clearLocalChat } from '@/model/messages/local/clear-chat';
+import { unfinishedFileWithdrawals } from '@/model/messages/withdrawals';
 import type { Conversation } from '../conversation/conversation';
 import { stopStreamedVideos } from './message-content';
 
 export const clearChatOperations = {
-  /** Clears the chat on this device; the peer keeps its copy. Gives the time of the clear. */
+  /** Clears the chat on this device; the peer keeps what has left. Gives the time of the clear. */
   async clearChat(this: Conversation): Promise<number> {
     this.assertOpen();
     this.composerText.clear();
@@ -14,8 +15,13 @@ export const clearChatOperations = {
     });
     const clearedAt = await this.serialize(async () => {
       await this.locations.stopRunningLocations(this.messages);
+      const unfinished = unfinishedFileWithdrawals(this.messages);
       try {
         const time = await clearLocalChat(this.peer, this.identity);
+        for (const { id } of unfinished) {
+          this.messageSendQueue.abortRunning(id);
+          this.messageDeletions.add(`${this.historyKey}:withdraw:${id}`);
+        }
         // Not before: a chat that can't be cleared keeps its videos.
         stopStreamedVideos(
           this,
@@ -27,6 +33,7 @@ export const clearChatOperations = {
         await this.commit([]);
       }
     });
+    this.wakeMessageDeletions();
     this.flushOutbox();
     this.locations.flushLocations().catch(() => {});
     return clearedAt;

@@ -14,6 +14,7 @@ import { saveHistoryDeletions } from '../deletion-marks';
 import { mergeHistories } from '../history-merge';
 import { type ChatMessage, historyKey } from '../message-records';
 import { deleteLocalMessages } from '../tombstones';
+import { unfinishedFileWithdrawals } from '../withdrawals';
 import { personalHistoryKeys } from './chat-loaders';
 import { removeFileKeys } from './file-keys';
 
@@ -41,7 +42,8 @@ export async function clearLocalChat(peer: string, identity?: Identity): Promise
   // An envelope that came with a message shares its media.
   const letters = (await listSocialLettersFor(own)).filter(letter => letter.peer === peer);
 
-  await saveHistoryDeletions(keyValueStore, keys[2], own, messages, random);
+  const withdrawals = unfinishedFileWithdrawals(messages);
+  await saveHistoryDeletions(keyValueStore, keys[2], own, messages, random, withdrawals);
   // Before the tombstones: they no longer tell what there was to delete.
   const inLetters = new Set(letters.map(historyKey));
   await removeContent(

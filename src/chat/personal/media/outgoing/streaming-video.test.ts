@@ -166,15 +166,19 @@ test('a contact who is removed takes the videos of the chat along', async () => 
   expect([device.removed, await attachmentBlobs.keys('file:')]).toEqual([[id], []]);
 });
 
-test.each(['me', 'all'] as const)('a video that is deleted for %s while it is sent leaves nothing', async scope => {
-  const { chat, shown, relay, server, device } = await start();
-  relay.onUpload = () => new Promise(() => {});
-  const sending = chat.sendStreamingVideo({ source: picked }).catch((error: Error) => error.name);
-  await eventually(() => expect(relay.uploads).not.toEqual([]));
-  const { id } = chat.messages[0]!;
-  await chat.deleteMessages([{ id, from: 'me' }], scope);
-  expect(await sending).toBe('AbortError');
-  await eventually(() => expect(server.revoked).toContain(id));
-  expect([shown.messages, recordsOf(), await attachmentBlobs.keys('file:')]).toEqual([[], [], []]);
-  expect([device.film.told, device.released, device.removed[0]]).toEqual([['pause', 'cancel'], [false], id]);
-});
+test.each(['me', 'all', 'chat'] as const)(
+  'a video that is deleted while it is sent leaves nothing (%s)',
+  async what => {
+    const { chat, shown, relay, server, device } = await start();
+    relay.onUpload = () => new Promise(() => {});
+    const sending = chat.sendStreamingVideo({ source: picked }).catch((error: Error) => error.name);
+    await eventually(() => expect(relay.uploads).not.toEqual([]));
+    const { id } = chat.messages[0]!;
+    if (what === 'chat') await chat.clearChat();
+    else await chat.deleteMessages([{ id, from: 'me' }], what);
+    expect(await sending).toBe('AbortError');
+    await eventually(() => expect(server.revoked).toContain(id));
+    expect([shown.messages, recordsOf(), await attachmentBlobs.keys('file:')]).toEqual([[], [], []]);
+    expect([device.film.told, device.released, device.removed[0]]).toEqual([['pause', 'cancel'], [false], id]);
+  },
+);
