@@ -1,7 +1,7 @@
 import { within } from '@/basics/within';
 import { files } from '@/platform/files';
 
-const SHORTEST_PAUSE_MS = 10_000;
+const SHORTEST_PAUSE_MS = 3000;
 const LONGEST_PAUSE_MS = 600_000;
 
 type Failure = {

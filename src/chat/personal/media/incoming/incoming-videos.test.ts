@@ -151,7 +151,7 @@ test('a video that broke off goes on by itself', async () => {
 
 test.each([
   ['the disk is full', 'No space left on device', 1],
-  ['its segments are damaged', 'Video segment authentication failed', 5],
+  ['its segments are damaged', 'Video segment authentication failed', 7],
 ])('when %s a video is not fetched without end, and people are told once', async (_, failure, attempts) => {
   stopClocks();
   const { chat, shown, device, relay, header, upload } = await start();
