@@ -222,14 +222,15 @@ async function noteFailure(chat: Conversation, id: string, error: unknown): Prom
   const isDiskFull = readableStorageError(message) === STORAGE_FULL_NOTICE;
   // What the server has of a file never changes: all of a wrong one would come again and again.
   const isUpToUser = isRefused || isDiskFull || isWrongFile(error);
-  const pause = isUpToUser ? Number.POSITIVE_INFINITY : RETRY_MS;
-  chat.progressiveRetryAt.set(id, performance.now() + pause);
+  chat.progressiveRetryAt.set(id, performance.now() + RETRY_MS);
   if (isStalled(error)) return;
   if (isDiskFull) {
     chat.hooks.error(message);
     await removeAttachment(chat.identity, chat.peer, 'peer', id).catch(() => {});
   }
   await markDownload(chat, id, 'failed');
+  // Only now has the message a button for that: on a full disk it may go without.
+  if (isUpToUser) chat.progressiveRetryAt.set(id, Number.POSITIVE_INFINITY);
   if (statusOf(error) !== GONE) return;
   chat.goneFiles.add(id);
   chat.publishMessages();

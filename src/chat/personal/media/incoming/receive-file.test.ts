@@ -6,7 +6,7 @@ import type { LoadedAttachment } from '@/core/storage/media/attachment-store';
 import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
 import { readMediaReceiveProgress } from '@/core/storage/media/receive-progress';
 import { ServerRequestError } from '@/net/api/client/request-errors';
-import { keyValueStore } from '@/platform/key-value-store';
+import { keyValueStore } from '@/platform/key-value-store.memory';
 import { eventually, newFile, newFileServer, startChat } from '../../../media/file.fixture';
 import { idOf } from '../../conversation/conversation.fixture';
 
@@ -169,6 +169,29 @@ test.each([
   await chat.retryIncomingAttachment(idOf(1));
   await eventually(() => expect(server.files.get(idOf(1))!.isTaken).toBe(true));
   await expectWhole(started, idOf(1), file);
+});
+
+test('a file comes by itself when the disk was so full that its message could not say what happened', async () => {
+  const server = newFileServer();
+  const started = await startChat(server);
+  const { chat, identity } = started;
+  const file = await newFile('a.jpg', 4 * FILE_PART_BYTES);
+  const packet = server.upload(identity.publicKey, idOf(1), file);
+  server.before = async call => {
+    if (!call.startsWith('read')) return;
+    keyValueStore.beforeWrite = () => {
+      throw new Error('No space left on device');
+    };
+    throw new Error('No space left on device');
+  };
+  await chat.receive(packet);
+  await eventually(() => expect(chat.progressiveReceives.size).toBe(0));
+  delete keyValueStore.beforeWrite;
+  server.before = async () => {};
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 16_000);
+  await chat.receive(packet);
+  clock.mockRestore();
+  await eventually(() => expectWhole(started, idOf(1), file));
 });
 
 test('a file that the user removes while it comes is not fetched again', async () => {
