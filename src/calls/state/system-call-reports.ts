@@ -2,6 +2,7 @@ import { nativeBackgroundAccess } from '@/android/reception/background-access';
 import { syncAndroidBackground } from '@/android/reception/background-sync';
 import { setNativeCallActivityVisible } from '@/android/reception/reception-state';
 import { isRecord } from '@/basics/record-checks';
+import { resultWithin } from '@/basics/settles-within';
 import { androidRuntime } from '@/native/android-runtime';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import { CALL_ANSWERED_ELSEWHERE, CALL_DECLINED } from './call-ends';
@@ -13,6 +14,8 @@ import type { Runs } from './system-call-runs';
 
 /** So long the service rings, or holds a call that it didn't know. */
 const RINGING_MS = 45_000;
+/** So long the server may take to say whether a call is still on; then it rings. */
+const ASKING_MS = 1000;
 /** The messenger tells of itself far more often. */
 const CHECK_EVERY = 2500;
 const MOST_ANNOUNCED = 512;
@@ -87,7 +90,8 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
     const { session, video = false, togetherEnvelope } = call;
     const { publicKey: peer, name, notificationSound } = dialog.contact;
     const isValid = () => preparing.get(session) === state && isCurrent(dialog, call) && stateOf(dialog) === state;
-    const status = await statusOf(call, peer);
+    const asked = statusOf(call, peer).catch(() => undefined);
+    const status = await (told.get(session) === state ? asked : resultWithin(asked, ASKING_MS));
     if (!isValid()) return;
     if (status?.active === false) {
       await finish(session);

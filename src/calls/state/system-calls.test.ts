@@ -130,6 +130,19 @@ test.each([
   expect(phone.told).not.toContain('ring a');
 });
 
+test.each([
+  ['is slow', () => new Promise<object>(() => {})],
+  ['fails', () => Promise.reject(new Error('No network'))],
+])('a call rings although the server %s to say how it stands', async (_what, answer) => {
+  const { hub } = newHub({});
+  hub.api.nativeCallStatus.mockImplementation(answer);
+  phone.look();
+  calls = systemCalls(hub);
+  calls.sync();
+  await vi.advanceTimersByTimeAsync(1001);
+  expect(phone.told).toEqual(['ring a']);
+});
+
 test('an own call that was declined at the server ends here', async () => {
   const { hub, conversation } = newHub({ phase: 'ringing', incoming: false });
   await start(hub);
