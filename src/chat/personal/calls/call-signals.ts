@@ -12,7 +12,7 @@ import {
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import { failureText } from '@/core/i18n/failure-text';
 import { parseIceSignal } from '@/model/calls/ice-signal';
-import { assertSessionDescription } from '@/model/calls/session-description';
+import { assertSessionDescription, type SessionDescription } from '@/model/calls/session-description';
 import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
 import { canHoldCalls, releaseClaim, tellEnded } from './call-session';
 import { CONNECTING_MS, type ConversationCalls, RINGING_MS } from './conversation-calls';
@@ -42,7 +42,7 @@ export async function receiveCallSignal(calls: ConversationCalls, packet: PeerPa
   }
   if (Math.abs(age) > CURRENT_MS) return true;
 
-  const isDone = type === 'offer' ? await receiveOffer(calls, data, age) : await receiveInCall(calls, packet);
+  const isDone = type === 'offer' ? await receiveOffer(calls, data, time) : await receiveInCall(calls, packet);
   if (isDone) remember(calls.seen, id);
   return isDone && !isRinging(calls, packet);
 }
@@ -80,7 +80,7 @@ function remember(seen: Set<string>, id: string): void {
   if (seen.size > MOST_SEEN) seen.delete(seen.values().next().value!);
 }
 
-async function receiveOffer(calls: ConversationCalls, data: Data, age: number): Promise<boolean> {
+async function receiveOffer(calls: ConversationCalls, data: Data, time: number): Promise<boolean> {
   assertSessionDescription(data);
   const { chat } = calls;
   const { identity, peer, hooks } = chat;
@@ -88,7 +88,7 @@ async function receiveOffer(calls: ConversationCalls, data: Data, age: number): 
   if (type !== 'offer' || (togetherEnvelope && ![peer, identity.publicKey].includes(togetherEnvelope.owner))) {
     throw new Error('Неверное приглашение к соединению.');
   }
-  endOutdatedCall(calls, session, voice);
+  endOutdatedCall(calls, data, time);
   const decision = incomingDecision(calls.call, session, identity.publicKey, peer);
   if (decision === 'duplicate') return true;
   // The own offer goes first: then they take it, and don't hear that this side is busy.
@@ -102,8 +102,10 @@ async function receiveOffer(calls: ConversationCalls, data: Data, age: number): 
 
   if (decision === 'replace-outgoing') giveUpOwnCall(calls);
   calls.pendingOffer = data;
+  calls.offeredAt = time;
   calls.setCall({ phase: 'incoming', session, voice, video, incoming: true, togetherEnvelope });
-  calls.expiresIn(Math.max(SHORTEST_RINGING_MS, RINGING_MS - Math.max(0, age)));
+  const age = Math.max(0, sharedTime() - time);
+  calls.expiresIn(Math.max(SHORTEST_RINGING_MS, RINGING_MS - age));
   hooks.offer(data);
   // Nobody waits for it: the next signal may take the call back.
   chat.transmit(chat.packet('ringing', { session })).catch(() => {});
@@ -111,10 +113,11 @@ async function receiveOffer(calls: ConversationCalls, data: Data, age: number): 
 }
 
 /** Whoever calls anew has given up what the two had before, even if their hang-up was lost. */
-function endOutdatedCall(calls: ConversationCalls, session: string, voice: boolean): void {
-  const { call } = calls;
+function endOutdatedCall(calls: ConversationCalls, { session, voice }: SessionDescription, time: number): void {
+  const { call, offeredAt } = calls;
   if (call.session === session) return;
-  if (call.phase === 'incoming') calls.finish(CALL_TAKEN_BACK, 'cancelled');
+  // A slow network may bring the earlier call last.
+  if (call.phase === 'incoming' && time >= offeredAt) calls.finish(CALL_TAKEN_BACK, 'cancelled');
   if (call.phase === 'active' && !call.voice && voice) calls.finish('Собеседник предлагает голосовой звонок');
 }
 

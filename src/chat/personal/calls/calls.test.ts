@@ -188,6 +188,15 @@ test('whoever keeps the own call says so only once that has been offered', async
   expect(chat.calls.call).toMatchObject({ phase: 'calling', session: SESSION });
 });
 
+test('a call that was given up and comes late does not end the one that rings', async () => {
+  const { chat, receive } = await startChat();
+  await receive('offer', describe('offer', idOf(101)));
+  await receive('offer', describe('offer', SESSION), 5000);
+  expect(chat.calls.call).toMatchObject({ phase: 'incoming', session: idOf(101) });
+  await receive('offer', describe('offer', idOf(102)), -5000);
+  expect(chat.calls.call).toMatchObject({ phase: 'incoming', session: idOf(102) });
+});
+
 test('a new choice of quality reaches the running call, and no other one', async () => {
   const { chat } = await startChat();
   const sessions = recordSessions();

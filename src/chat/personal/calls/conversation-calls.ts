@@ -36,6 +36,8 @@ export class ConversationCalls {
   peerSession?: PeerSession | undefined;
   /** The call of the peer that waits for an answer. */
   pendingOffer?: SessionDescription | undefined;
+  /** When the peer placed it. */
+  offeredAt = 0;
   recoveringIce = false;
   /** Ids of received call signals. */
   readonly seen = new Set<string>();
