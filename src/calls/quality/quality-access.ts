@@ -18,12 +18,16 @@ type Access = {
   readonly end: AbortController;
   /** The newest that was heard. Its ceilings stay when the right to choose has lapsed. */
   known?: Snapshot;
-  /** Until when that right holds. */
-  until: number;
+  /** When the server last confirmed that right. */
+  confirmedAt: number;
   asked: number;
   asking?: Promise<void> | undefined;
   lapse?: ReturnType<typeof setTimeout>;
 };
+
+const NEVER = Number.NEGATIVE_INFINITY;
+/** A clock that was set back must not make what is known last longer. */
+const timeSince = (time: number) => Math.abs(Date.now() - time);
 
 const listeners = createListeners();
 let access: Access | undefined;
@@ -33,7 +37,7 @@ export const watchQualityAccess = listeners.add;
 
 /** Whether the user may choose the quality of calls. */
 export function dedicatedClient(): boolean {
-  return access?.known?.dedicated === true && Date.now() < access.until;
+  return access?.known?.dedicated === true && timeSince(access.confirmedAt) < GRANTED_MS;
 }
 
 export function effectiveCallQualityLimits(): QualityCeilings {
@@ -50,15 +54,15 @@ export function qualityAccessScopeToken(): object | undefined {
 export function warmQualityAccess(server: QualityServer): void {
   if (access?.server !== server) {
     forget();
-    access = { server, end: new AbortController(), until: 0, asked: Number.NEGATIVE_INFINITY };
+    access = { server, end: new AbortController(), confirmedAt: NEVER, asked: NEVER };
     listeners.notify();
   }
-  if (Date.now() - access.asked >= PAUSE_MS) void ask(access);
+  if (timeSince(access.asked) >= PAUSE_MS) void ask(access);
 }
 
 /** Asks the server again before what it said has lapsed. */
 export function maintainQualityAccess(server: QualityServer): void {
-  if (access?.server !== server || Date.now() - access.asked >= REFRESH_MS) warmQualityAccess(server);
+  if (access?.server !== server || timeSince(access.asked) >= REFRESH_MS) warmQualityAccess(server);
 }
 
 /** Asks the server anew, before a screen shows what the user may choose. Never fails. */
@@ -92,10 +96,10 @@ async function request(asking: Access): Promise<void> {
   const snapshot = await asking.server.getQualityAccess(asking.end.signal).catch(() => undefined);
   if (access !== asking) return;
   clearTimeout(asking.lapse);
-  asking.until = 0;
+  asking.confirmedAt = NEVER;
   if (snapshot && !isOutdated(snapshot, asking.known)) {
     asking.known = snapshot;
-    asking.until = Date.now() + GRANTED_MS;
+    asking.confirmedAt = Date.now();
     if (snapshot.dedicated) asking.lapse = setTimeout(listeners.notify, GRANTED_MS);
   }
   listeners.notify();

@@ -54,6 +54,11 @@ test('the server is asked when that is due, and an answer that was overtaken cou
   maintainQualityAccess(server);
   await vi.advanceTimersByTimeAsync(0);
   expect(dedicatedClient()).toBe(true);
+
+  server.getQualityAccess.mockClear();
+  vi.setSystemTime(Date.now() - 86_400_000);
+  maintainQualityAccess(server);
+  expect(server.getQualityAccess).toHaveBeenCalledOnce();
 });
 
 test('a choice holds for nobody who came meanwhile', async () => {

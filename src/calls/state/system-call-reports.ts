@@ -154,7 +154,7 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
     const { session, phase, video = false, incoming } = call;
     if (!call.voice || !session) return;
     const isUnanswered = !incoming && (isCalling(call) || phase === 'connecting');
-    if (isUnanswered && held.has(session) && Date.now() - checkedAt >= CHECK_EVERY) {
+    if (isUnanswered && held.has(session) && Math.abs(Date.now() - checkedAt) >= CHECK_EVERY) {
       checkedAt = Date.now();
       work.note(checkOutgoing(dialog));
     }
