@@ -1,9 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { receptionWork } from '@/android/reception/reception-work';
-import { resetDevice } from '@/core/crypto/profile/device.fixture';
+import { hearServerTime, sharedTime } from '@/basics/shared-time';
+import { resetDevice, sealed } from '@/core/crypto/profile/device.fixture';
+import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
 import type { AndroidAction } from '@/native/android-runtime';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { appState } from '@/platform/app-state.memory';
+import { keyValueStore } from '@/platform/key-value-store.memory';
+import { CALL_MISSED } from './call-ends';
+import type { CallLogEntry } from './call-log-entry';
 import type { CallState } from './call-state';
 import { provideCallAlerts, type SystemCallDialog } from './system-call-host';
 import { systemCalls } from './system-calls';
@@ -33,6 +38,7 @@ function newPhone() {
     reportIncomingCall,
     connectedCall: note('connected'),
     finishCall: note('finish'),
+    notifyMissedCall: note('missed'),
   });
   const phone = { told, actions, reportIncomingCall, callVisibility, look() {} };
   return phone;
@@ -62,7 +68,7 @@ function newHub(call: Partial<CallState>) {
   };
   const hub = {
     dialogs: new Map<string, SystemCallDialog>([[PEER, dialog]]),
-    logs: [],
+    logs: [] as CallLogEntry[],
     active: PEER,
     api: { nativeCallStatus: vi.fn(async () => ({ active: true }) as object) },
     wake: vi.fn(),
@@ -154,6 +160,37 @@ test('an own call that was declined at the server ends here', async () => {
   // As it does when the contact's own signal comes first: then it can be placed again.
   expect(conversation.calls.finish).toHaveBeenCalledWith('Звонок отклонён', 'declined');
 });
+
+test.each([-600_000, 600_000])(
+  'a phone whose clock is wrong by %i ms tells of calls missed since its start',
+  async wrongBy => {
+    await nativeProfile.initialize();
+    const identity = await getIdentity();
+    const url = 'https://rivu.test';
+    await keyValueStore.setItem(`roda.server-access.v1:${identity.publicKey}`, sealed({ url }, identity));
+    await keyValueStore.setItem(`roda.auth.v1:${identity.publicKey}:${url}/`, sealed('e'.repeat(64), identity));
+    hearServerTime(Date.now() - wrongBy, Date.now());
+    const missed = (id: string, time: number) =>
+      ({
+        id,
+        peer: PEER,
+        name: 'Boris',
+        time,
+        incoming: true,
+        video: false,
+        reason: CALL_MISSED,
+        duration: 0,
+      }) as const;
+
+    const { hub } = newHub({ phase: 'idle', session: '' });
+    hub.logs = [missed('earlier', sharedTime() - 60_000)];
+    await start(hub);
+    hub.logs = [missed('new', sharedTime()), ...hub.logs];
+    await settle();
+    hearServerTime(Date.now(), Date.now());
+    expect(phone.told).toEqual(['missed new']);
+  },
+);
 
 test('the service is asked for nothing while only messages come', async () => {
   const { hub, change } = newHub({ phase: 'active' });
