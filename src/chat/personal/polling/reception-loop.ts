@@ -69,6 +69,8 @@ function beginPoll(hub: Messenger): Poll {
   const snapshot = prepared && hub.snapshotCurrent(prepared) ? prepared : undefined;
   const poll: Poll = { snapshot, privacyRevision: hub.privacyRevision };
   if (snapshot) {
+    // What has come since it was read is for the next poll.
+    if (snapshot.revision !== hub.inboxRevision) hub.wakePending = true;
     setRead(
       poll,
       snapshot.revision,

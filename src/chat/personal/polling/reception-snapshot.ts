@@ -54,15 +54,17 @@ export const receptionSnapshotOperations = {
     this.nextReception = snapshot;
   },
 
-  /** Whether nothing has happened since that would make another reading of it. */
+  /**
+   * Whether what it holds may be taken in. News that came since don't matter: on a slow network the signals of a call come
+   * faster than a poll ends.
+   */
   snapshotCurrent(this: Messenger, snapshot: ReceptionSnapshot): boolean {
-    const { revision, privacyRevision, started, deadline, session, isWanted, begun, found } = snapshot;
+    const { privacyRevision, started, deadline, session, isWanted, begun, found } = snapshot;
     const now = Date.now();
     const isApplied = (list: keyof PrivacyMarks) =>
       !found || [begun[list], found[list]].includes(this.privacyApplied[list]);
     return (
       !this.closed &&
-      this.inboxRevision === revision &&
       this.privacyRevision === privacyRevision &&
       now >= started &&
       now < deadline &&

@@ -185,6 +185,27 @@ test('during a call the next signals are read before the poll that runs has ende
   expect(inbox).not.toHaveBeenCalled();
 });
 
+test('during a call a slow network brings signals while others keep coming', async () => {
+  const { hub, friends } = await connectedHub(['Boris']);
+  const boris = friends[0]!;
+  await hub.start();
+  await settled(hub);
+  boris.dialog(hub).conversation.hooks.call({ phase: 'active', session: randomHex(32), voice: true });
+  const delivered = new Set<string>();
+  vi.spyOn(Conversation.prototype, 'deliver').mockImplementation(async ({ id }) => void delivered.add(id));
+  const answer = holdPresence();
+  const questions = vi.mocked(ServerClient.prototype.presence);
+  void hub.poll();
+  for (let round = 1; round <= 5; round++) {
+    await vi.waitFor(() => expect(questions).toHaveBeenCalledTimes(round));
+    const { inboxRevision } = hub;
+    await boris.send('ice', {}, 'signal');
+    await vi.waitFor(() => expect(hub.inboxRevision).toBeGreaterThan(inboxRevision));
+    answer();
+  }
+  await vi.waitFor(() => expect(delivered.size).toBeGreaterThan(2));
+});
+
 test('a lost connection is noticed and found again without a flood of requests', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'rivu-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
