@@ -155,7 +155,8 @@ async function refresh(hub: Messenger, poll: Poll): Promise<void> {
 async function receiveEarly(hub: Messenger, poll: Poll): Promise<void> {
   // The lists that were read may miss somebody who was removed or blocked since.
   if (hub.closed || hub.privacyRevision !== poll.privacyRevision) return;
-  if (hub.inboxDue()) askForInbox(hub, poll);
+  // During a call the news are being read for the next poll, and this one must end.
+  if (!hub.nextReception && hub.inboxDue()) askForInbox(hub, poll);
   const inbox = await poll.read?.reply;
   // What came with a signal is taken in together with it.
   if (inbox && !inbox.envelopes.some(isSignal)) await deliver(hub, poll, inbox, false);

@@ -174,15 +174,16 @@ test('during a call the next signals are read before the poll that runs has ende
   const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue();
   const answer = holdPresence();
   void hub.poll();
+  const inbox = vi.spyOn(ServerClient.prototype, 'inbox');
   const id = await boris.send('ice', {}, 'signal');
   await vi.waitFor(() => expect(hub.nextReception?.found).toBeDefined());
 
-  const inbox = vi.spyOn(ServerClient.prototype, 'inbox');
   await vi.waitFor(() => {
     answer();
     expect(deliver.mock.calls[0]?.[0]).toMatchObject({ id });
   });
-  expect(inbox).not.toHaveBeenCalled();
+  // Each further reading would hold up what a slow network has brought already.
+  expect(inbox).toHaveBeenCalledOnce();
 });
 
 test('during a call a slow network brings signals while others keep coming', async () => {
