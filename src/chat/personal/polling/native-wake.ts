@@ -33,6 +33,8 @@ export const nativeWakeOperations = {
     const revision = ++this.inboxRevision;
     this.heartbeatAt = 0;
     this.inboxAt = 0;
+    // What was read ahead before may not have it.
+    this.nextReception = undefined;
     if (!isCurrent()) return undefined;
     const message = wake?.kind === 'message' ? createMessageWake(isCurrent) : undefined;
     if (message) this.backgroundMessageWake = message;

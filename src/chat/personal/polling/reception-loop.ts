@@ -9,7 +9,7 @@ import type { InboxEnvelope } from '../transport/deliver';
 import { inBackground } from './background-work';
 import { deliverEnvelopes } from './inbox-delivery';
 import { charactersOf, envelopeKey, type Inbox, isCutShort, isSignal, readInboxAtPace } from './inbox-read';
-import { type ReceptionSnapshot, ReceptionSuperseded, requireReception } from './reception-snapshot';
+import { isFresh, type ReceptionSnapshot, ReceptionSuperseded, requireReception } from './reception-snapshot';
 import { forgetPresence, setServer } from './server-state';
 import { traced } from './traced-step';
 import { openUrgentDialogs } from './urgent-dialogs';
@@ -66,7 +66,7 @@ function visibleInboxPeer(hub: Messenger): string | undefined {
 function beginPoll(hub: Messenger): Poll {
   const prepared = hub.nextReception;
   hub.nextReception = undefined;
-  const snapshot = prepared && hub.snapshotCurrent(prepared) ? prepared : undefined;
+  const snapshot = prepared && isFresh(prepared) && hub.snapshotCurrent(prepared) ? prepared : undefined;
   const poll: Poll = { snapshot, privacyRevision: hub.privacyRevision };
   if (snapshot) {
     // What has come since it was read is for the next poll.

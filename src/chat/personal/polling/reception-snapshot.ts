@@ -59,15 +59,12 @@ export const receptionSnapshotOperations = {
    * faster than a poll ends.
    */
   snapshotCurrent(this: Messenger, snapshot: ReceptionSnapshot): boolean {
-    const { privacyRevision, started, deadline, session, isWanted, begun, found } = snapshot;
-    const now = Date.now();
+    const { privacyRevision, session, isWanted, begun, found } = snapshot;
     const isApplied = (list: keyof PrivacyMarks) =>
       !found || [begun[list], found[list]].includes(this.privacyApplied[list]);
     return (
       !this.closed &&
       this.privacyRevision === privacyRevision &&
-      now >= started &&
-      now < deadline &&
       this.activeReceptionSession() === session &&
       isWanted() &&
       isApplied('removals') &&
@@ -81,6 +78,12 @@ export const receptionSnapshotOperations = {
     return active === undefined ? '' : `${active}:${this.activeCall?.session}`;
   },
 };
+
+/** Whether it was read a moment ago. The poll that takes it then may last longer than that: the network may be slow. */
+export function isFresh({ started, deadline }: ReceptionSnapshot): boolean {
+  const now = Date.now();
+  return now >= started && now < deadline;
+}
 
 /** To be called after every wait: fails when the hub was closed, or when `snapshot` no longer holds. */
 export function requireReception(hub: Messenger, snapshot?: ReceptionSnapshot): void {

@@ -196,9 +196,13 @@ test('during a call a slow network brings signals while others keep coming', asy
   vi.spyOn(Conversation.prototype, 'deliver').mockImplementation(async ({ id }) => void delivered.add(id));
   const answer = holdPresence();
   const questions = vi.mocked(ServerClient.prototype.presence);
+  const { now } = Date;
+  let passed = 0;
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + passed);
   void hub.poll();
   for (let round = 1; round <= 5; round++) {
     await vi.waitFor(() => expect(questions).toHaveBeenCalledTimes(round));
+    passed += 6000;
     const { inboxRevision } = hub;
     await boris.send('ice', {}, 'signal');
     await vi.waitFor(() => expect(hub.inboxRevision).toBeGreaterThan(inboxRevision));
