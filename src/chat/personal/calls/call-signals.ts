@@ -53,13 +53,14 @@ export async function receiveCallSignal(calls: ConversationCalls, packet: PeerPa
  */
 async function endOf(calls: ConversationCalls, { session }: Data, age: number) {
   if (age > RINGING_MS || !canHoldCalls()) return 'missed';
-  const { server, peer } = calls.chat;
-  // Of two who call each other one gives up the own call for that of the other.
-  const hasOwn = () => liveCall(calls.call);
-  if (!server || hasOwn()) return undefined;
+  const { server, peer, identity } = calls.chat;
+  const decide = () => incomingDecision(calls.call, String(session), identity.publicKey, peer);
+  // Of two who call each other one gives up the own call for that of the other, who hasn't missed it then.
+  const keepsOwn = () => ['busy', 'duplicate'].includes(decide());
+  if (!server || keepsOwn()) return undefined;
   const asked = server.nativeCallStatus(String(session), peer).catch(() => undefined);
   const status = await resultWithin(asked, ASKING_MS);
-  if (!isRecord(status) || status.active !== false || hasOwn()) return undefined;
+  if (!isRecord(status) || status.active !== false || keepsOwn()) return undefined;
   return status.reason === undefined ? 'missed' : 'settled';
 }
 

@@ -204,6 +204,20 @@ test('a call that one device of the contact has answered outlives that another o
   expect(started.chat.calls.call.phase).toBe('connecting');
 });
 
+test.each([
+  [true, 'incoming', 101],
+  [false, 'calling', 100],
+])('the own call makes way for one of the contact only while that is on (%s)', async (active, phase, session) => {
+  const { publicKey } = await getIdentity();
+  let friend = newFriend();
+  while (friend.key > publicKey) friend = newFriend();
+  const { chat, receive } = await startChat(newServer(friend));
+  chat.server!.nativeCallStatus = async () => ({ active });
+  await chat.calls.start(true, SESSION);
+  await receive('offer', describe('offer', idOf(101)));
+  expect(chat.calls.call).toMatchObject({ phase, session: idOf(session) });
+});
+
 test('a new choice of quality reaches the running call, and no other one', async () => {
   const { chat } = await startChat();
   const sessions = recordSessions();
