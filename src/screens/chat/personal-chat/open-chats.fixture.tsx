@@ -19,12 +19,14 @@ export async function openChats(letters: readonly string[], more: Partial<Dialog
   const contacts = letters.map(letter => {
     const { dialog } = addDialog(hub, letter, { initialized: true, ...more });
     const { contact } = dialog;
+    const outgoingErrors = new Map<string, string>();
     Object.assign(dialog.conversation, {
       identity: { publicKey: hub.publicKey },
       authorOf: ({ from }: { from: string }) => (from === 'me' ? hub.publicKey : contact.publicKey),
       stagedText: () => false,
       outgoingSending: () => false,
-      outgoingError: () => undefined,
+      outgoingErrors,
+      outgoingError: (id: string) => outgoingErrors.get(id),
       prepareProtection: async () => {},
       markRead: async () => {},
       flushReadReceipts: async () => {},
