@@ -65,7 +65,9 @@ export function reachablePeers({ sql }: Server, owner: string): Set<string> {
 /** Refuses whatever is written to somebody who isn't a contact, or with the epoch of an earlier pairing. */
 export function requirePair(server: Server, sender: string, recipient: string, epoch: unknown): void {
   const pair = findPair(server, sender, recipient);
-  const isCurrent = pair?.active === 1 && (epoch === pair.epoch || (epoch === undefined && pair.linked === 1));
+  // Whoever knows them from a card alone.
+  if (!pair) throw new Refusal(409, 'Вы ещё не связаны с этим человеком. Отправьте ему код приглашения.');
+  const isCurrent = pair.active === 1 && (epoch === pair.epoch || (epoch === undefined && pair.linked === 1));
   if (!isCurrent) throw new Refusal(409, 'Обновите список контактов и повторите действие.');
 }
 
