@@ -2,12 +2,15 @@ import { expect, test } from 'vitest';
 import { makeIdentity } from '@/core/crypto/identity';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { listContacts } from '@/model/contacts/contact-list';
+import { accessClient } from '@/net/api/access/access-client';
 import { parseInvitation } from '@/net/api/access/invitation';
 import { incomingLinks } from '@/platform/incoming-links.memory';
 import { randomBytes } from '@/platform/random';
 import { accountServerBeforeEach, register, takePhone } from '../account.fixture';
 import { captureInvitationLink, launchLink } from '../invitation-link';
 import { nativeServerOrigin } from '../service/origin';
+import { readContactCodes } from './contact-code';
+import { processAccountInvitations } from './invitation-progress';
 import { join, linkInvitation, watchAnswer } from './link-invitation';
 import { openPairing, type PairingReceipt, sealPairing } from './pairing-receipt';
 
@@ -40,6 +43,25 @@ test('whoever follows the link is named to its sender, and knows them; nobody el
     watchAnswer(sent, { joined, failed, waiting: () => failed(new Error('Nobody has joined')) });
   });
   expect(peer).toMatchObject({ publicKey: boris.publicKey, name: FOXES.slice(0, 40) });
+});
+
+test('whoever is a contact by a code already can follow a link of the same person, too', async () => {
+  const url = nativeServerOrigin();
+  await register(server);
+  const { publicKey } = await getIdentity();
+  const anna = await accessClient(url, 'vps-relay');
+  const { code } = (await anna.createContactCode('a'.repeat(32), 'Анна')) as { code: string };
+  const invitation = parseInvitation((await linkInvitation(url, 'Аня')).code);
+  anna.close();
+
+  await takePhone();
+  await register(server);
+  const boris = await accessClient(url, 'vps-relay');
+  await boris.claimContactCode(code, 'Борис');
+  await processAccountInvitations(readContactCodes(await boris.contactCodes()));
+  boris.close();
+  expect(await join(invitation.access!, invitation, 'Борис')).toMatchObject({ publicKey, name: 'Анна' });
+  expect(await listContacts()).toMatchObject([{ publicKey, name: 'Анна' }]);
 });
 
 test('only a receipt for this very invitation counts', () => {

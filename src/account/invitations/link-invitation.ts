@@ -3,7 +3,7 @@ import { sharedTime } from '@/basics/shared-time';
 import { wrongReply } from '@/basics/wrong-reply';
 import { hex } from '@/core/crypto/codecs';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
-import { saveContact } from '@/model/contacts/contact-list';
+import { listContacts, saveContact } from '@/model/contacts/contact-list';
 import type { Contact } from '@/model/contacts/contact-record';
 import { accessClient, pendingInvitation, prepareAccess } from '@/net/api/access/access-client';
 import { type ContactInvitation, makeInvitation, parseInvitation } from '@/net/api/access/invitation';
@@ -108,7 +108,14 @@ export async function join(
   }
   clearLaunch();
   if (!invitation) return undefined;
-  const contact: Contact = { publicKey: invitation.publicKey, name: invitation.name, mode: MODE };
+  return addLinkedContact(invitation);
+}
+
+/** Makes a contact of somebody met by a link. Whoever is one already, by a code perhaps, stays as they are. */
+export async function addLinkedContact({ publicKey, name }: { publicKey: string; name: string }): Promise<Contact> {
+  const known = (await listContacts()).find(contact => contact.publicKey === publicKey);
+  if (known) return known;
+  const contact: Contact = { publicKey, name, mode: MODE };
   await saveContact(contact);
   return contact;
 }

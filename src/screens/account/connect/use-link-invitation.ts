@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import {
+  addLinkedContact,
   forgetLinkInvitation,
   join,
   linkInvitation,
@@ -9,7 +10,6 @@ import {
 import type { PairingReceipt } from '@/account/invitations/pairing-receipt';
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
-import { saveContact } from '@/model/contacts/contact-list';
 import { loadAccess, prepareAccess } from '@/net/api/access/access-client';
 import { parseInvitation } from '@/net/api/access/invitation';
 import { parseAccessLink, type ServerAccess } from '@/net/api/access/server-access';
@@ -143,9 +143,7 @@ export function useLinkInvitation(props: ConnectScreenProps) {
     accept: () =>
       run(async () => {
         if (!peer) return;
-        const { publicKey, name } = peer;
-        const contact = { publicKey, name, mode };
-        await saveContact(contact);
+        const contact = await addLinkedContact(peer);
         await forgetLinkInvitation();
         onReady(contact);
       }),
