@@ -143,6 +143,8 @@ export class Conversation implements OpenChat {
   secureEndpointStop?: (() => void) | undefined;
   /** The files of secure messages that are being fetched, and the sending of their receipts. */
   readonly secureRuns = createSingleFlight<void>();
+  /** When a file of a secure message that couldn't be fetched is tried again by itself, by the steady clock. */
+  readonly secureRetries = new Map<string, { at: number; pause: number }>();
   /** Receipts wait until the chat is secure. */
   hasHeldReceipts = false;
 

@@ -58,7 +58,7 @@ const work = {
   outbox: (message: ChatMessage) => awaitsOrdinarySending(message) && !message.mediaV2,
   downloads: ({ from, deleted, mediaDownload, attachment, secureMedia, mediaV2, mediaV2NativeOnly }: ChatMessage) =>
     from === 'peer' && !deleted && !!mediaDownload && !!attachment && !secureMedia && !mediaV2 && !mediaV2NativeOnly,
-  secureDownloads: ({ secureMedia, mediaDownload }: ChatMessage) => !!secureMedia && mediaDownload === 'pending',
+  secureDownloads: ({ secureMedia, mediaDownload }: ChatMessage) => !!secureMedia && !!mediaDownload,
   awaitedVideos: isAwaited,
   publications: (message: ChatMessage) => isPending(message) && isPublication(message),
   // Of a deleted location the peer must still hear that it was stopped.

@@ -5,6 +5,7 @@ import { synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
 import { tellEnds } from '../calls/untold-ends';
 import type { Conversation } from '../conversation/conversation';
 import type { Messenger } from '../messenger/messenger';
+import { retrySecureAttachments } from '../reception/secure-files';
 import type { InboxEnvelope } from '../transport/deliver';
 import { inBackground } from './background-work';
 import { deliverEnvelopes } from './inbox-delivery';
@@ -179,6 +180,7 @@ function flushChats({ dialogs }: Messenger): void {
 
 async function flushChat(conversation: Conversation): Promise<void> {
   conversation.flushOutbox();
+  retrySecureAttachments(conversation);
   await Promise.all([
     conversation.flushReadReceipts(),
     conversation.flushReactions(),

@@ -14,7 +14,7 @@ import { secureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { SecureChatRejectedError, type SecureReceivedMessage } from '@/secure/protocol/chat/received-message';
 import { newServer, startChat } from '../changes/peer-server.fixture';
 import { idOf, newFriend, text } from '../conversation/conversation.fixture';
-import { finishSecureAttachment } from './secure-files';
+import { finishSecureAttachment, retrySecureAttachments } from './secure-files';
 
 const friend = newFriend();
 const [room, phone, tablet] = ['a'.repeat(64), 'b'.repeat(32), 'c'.repeat(32)];
@@ -140,6 +140,25 @@ test('a file is shown at once, fetched after that, and tried again when that fai
 
   const other = { ...attachment, name: 'b.txt' };
   await expect(receive('attachment', { attachment: other, secureMedia })).rejects.toThrow('другой файл');
+});
+
+test('a file that the connection has cut off comes by itself, and one that the server refuses waits for the user', async () => {
+  const { receive, chat, find, relay } = await start();
+  const files = [await sealedFile(), await sealedFile(idOf(2))] as const;
+  relay.mockRejectedValueOnce(new Error('Offline')).mockRejectedValueOnce(new ServerRequestError('Gone', 410));
+  for (const [place, { attachment, secureMedia }] of files.entries()) {
+    const id = idOf(place + 1);
+    await receive('attachment', { attachment, secureMedia }, id);
+    await vi.waitFor(() => expect(find(id)?.mediaDownload).toBe('failed'));
+  }
+
+  relay.mockResolvedValue(files[0].part);
+  retrySecureAttachments(chat);
+  expect(relay).toHaveBeenCalledTimes(2);
+  chat.goOnAfterOutage();
+  await vi.waitFor(() => expect(find()).not.toHaveProperty('mediaDownload'));
+  expect(relay).toHaveBeenCalledTimes(3);
+  expect(find(idOf(2))?.mediaDownload).toBe('failed');
 });
 
 test('what another own device sent and read is the same here, and the friend hears nothing of it again', async () => {

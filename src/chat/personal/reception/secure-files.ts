@@ -9,12 +9,15 @@ import { removeSocialLetter } from '@/model/envelopes/letter-store';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { findMessage } from '@/model/messages/history-merge';
 import { type ChatMessage, type HistoryRef, historyKey } from '@/model/messages/message-records';
+import { isRefusal } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { downloadSecureChatMedia, secureChatMediaPartReader } from '@/secure/protocol/chat/media-download';
+import { SecureChatRejectedError } from '@/secure/protocol/chat/received-message';
 import { envelopeWithdrawalPending } from '../../envelopes/withdrawal-list';
 import type { Conversation } from '../conversation/conversation';
 
 const NOT_CONNECTED = 'Сервер не подключён.';
+const FIRST_RETRY_MS = 15_000;
 
 /** Fetches and stores the file of a secure message. */
 async function receiveSecureFile(
@@ -42,6 +45,7 @@ export async function finishSecureAttachment(conversation: Conversation, message
       await receiveSecureFile(conversation, { id, data: { secureMedia } }, attachment, from);
       await markDownload(conversation, message);
     } catch (failure) {
+      planRetry(conversation, message, failure);
       if (!conversation.closed) await markDownload(conversation, message, 'failed');
       throw failure;
     }
@@ -68,11 +72,29 @@ export async function finishSecureSocialAttachment(conversation: Conversation, l
   });
 }
 
-/** Goes on with the files that were still on their way when the app was left. */
+/** Goes on with the files that weren't here yet when the app was left. */
 export function resumeSecureAttachments(conversation: Conversation): void {
   for (const message of conversation.pendingWork().secureDownloads) {
     finishSecureAttachment(conversation, message).catch(() => {});
   }
+}
+
+/** Fetches again, after a pause, what couldn't be had: the network of a phone comes and goes. */
+export function retrySecureAttachments(conversation: Conversation): void {
+  const { secureRetries } = conversation;
+  if (secureRetries.size === 0) return;
+  for (const message of conversation.pendingWork().secureDownloads) {
+    const { at } = secureRetries.get(historyKey(message)) ?? { at: Number.POSITIVE_INFINITY };
+    if (at <= performance.now()) finishSecureAttachment(conversation, message).catch(() => {});
+  }
+}
+
+/** What the server refuses, or what is damaged, waits for the user. All else is tried again, less and less often. */
+function planRetry({ secureRetries }: Conversation, message: HistoryRef, failure: unknown): void {
+  const key = historyKey(message);
+  const pause = 2 * (secureRetries.get(key)?.pause ?? FIRST_RETRY_MS / 2);
+  if (isRefusal(failure) || failure instanceof SecureChatRejectedError) secureRetries.delete(key);
+  else secureRetries.set(key, { at: performance.now() + pause, pause });
 }
 
 async function fetchPeerFile(

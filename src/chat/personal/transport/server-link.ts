@@ -3,7 +3,7 @@ import { failureText } from '@/core/i18n/failure-text';
 import { accessClient } from '@/net/api/access/access-client';
 import { endPauses } from '../../network-return';
 import type { Conversation } from '../conversation/conversation';
-import { resumeSecureAttachments } from '../reception/secure-files';
+import { resumeSecureAttachments, retrySecureAttachments } from '../reception/secure-files';
 import type { InboxEnvelope } from './deliver';
 
 const POLL_MS = 1500;
@@ -45,9 +45,11 @@ export const serverLinkOperations = {
   goOnAfterOutage(this: Conversation): void {
     endPauses(this.outboxRetryAt);
     endPauses(this.progressiveRetryAt);
+    for (const retry of this.secureRetries.values()) retry.at = 0;
     this.flushOutbox();
     this.resumePendingAttachments();
     this.incomingVideos.goOnAfterOutage();
+    retrySecureAttachments(this);
   },
 
   /** People are connected by invitations only. */
