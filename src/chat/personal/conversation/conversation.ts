@@ -145,7 +145,7 @@ export class Conversation implements OpenChat {
   readonly secureRuns = createSingleFlight<void>();
   /** When a file of a secure message that couldn't be fetched is tried again by itself, by the steady clock. */
   readonly secureRetries = new Map<string, { at: number; pause: number }>();
-  /** Receipts wait until the chat is secure. */
+  /** Receipts wait until the chat is secure, or couldn't be sent yet: the next poll tries again. */
   hasHeldReceipts = false;
 
   readonly messageSendQueue = new MessageSendQueue();

@@ -51,12 +51,12 @@ export const deliveryReceiptsOperations = {
   /** Sends the waiting receipts, once they can leave. */
   async flushSecureReceipts(this: Conversation): Promise<void> {
     if (!this.server) return;
-    const isHeld = !(await this.canConfirm());
-    this.hasHeldReceipts = isHeld && (await waitingReceipts.read(this)).length > 0;
-    if (isHeld) return;
+    this.hasHeldReceipts = (await waitingReceipts.read(this)).length > 0;
+    if (!this.hasHeldReceipts || !(await this.canConfirm())) return;
     await this.secureRuns('receipts', async () => {
       for (let sent = 0; sent < MOST_IN_RUN && !this.closed; sent++) {
         const [next] = await waitingReceipts.read(this);
+        this.hasHeldReceipts = next !== undefined;
         if (!next) return;
         if (isReceipt(next, this)) await this.transmit(next);
         await waitingReceipts.remove(this, entry => entry.id === next.id);

@@ -182,14 +182,23 @@ test('what another own device sent and read is the same here, and the friend hea
   await expect(receive('text', { text: 'Another' }, idOf(1), { own: true })).rejects.toThrow('другие данные');
 });
 
-test('receipts wait for the server and survive a restart', async () => {
+test('receipts wait for the server and survive a restart, and polls go on with those that are left', async () => {
   const { receive, chat } = await start();
   chat.server = undefined;
   for (let number = 1; number <= 101; number++) await receive('text', { text: 'Hello' }, idOf(number));
   chat.close();
-  const next = await startChat(newServer(friend));
-  await next.chat.flushSecureReceipts();
-  expect(next.received()).toHaveLength(100);
-  await next.chat.flushSecureReceipts();
+  const server = newServer(friend);
+  const next = await startChat(server);
+  server.refuses = () => {
+    server.refuses = () => {};
+    throw new Error('Offline');
+  };
+  await expect(next.chat.flushSecureReceipts()).rejects.toThrow('Offline');
+  for (const sent of [0, 100]) {
+    expect(next.received()).toHaveLength(sent);
+    expect(next.chat.hasHeldReceipts).toBe(true);
+    await next.chat.flushSecureReceipts();
+  }
+  expect(next.chat.hasHeldReceipts).toBe(false);
   expect(next.received().map(({ data }) => data.messageId)).toEqual(next.chat.messages.map(({ id }) => id));
 });
