@@ -108,7 +108,7 @@ test('what the app reads at its start is understood', async () => {
     invitationUrl: expect.stringMatching(/\/web$/),
   });
   expect(await client.getQualityAccess()).toMatchObject({ dedicated: false, limits: { revision: 1 } });
-  expect(await client.getMediaPolicy()).toMatchObject({ photo: 'original' });
+  expect(await client.getMediaPolicy()).toMatchObject({ photo: 'high' });
   expect(await client.getStoryPolicy()).toMatchObject({ photo: '1280' });
   expect(await client.getCallRouting()).toMatchObject({ routing: 'direct-preferred' });
   expect(await client.getVoicePolicy()).toMatchObject({ bitrate: 48 });
