@@ -2,6 +2,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { groupOf, newPerson } from '@/chat/groups/groups.fixture';
 import { eventually, type FileServer, newFileServer, startChat } from '@/chat/media/file.fixture';
 import { cached, pickedFile } from '@/chat/media/prepare/photo.fixture';
+import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import type { OpenChat } from '@/chat/open-chat';
 import { idOf } from '@/chat/personal/conversation/conversation.fixture';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
@@ -38,7 +39,7 @@ async function startDesk(server: FileServer) {
   const { chat, identity } = await startChat(server);
   const dialogs = new Map([[chat.peer, { initialized: true, conversation: chat }]]);
   const hub = { identity, dialogs, blocked: new Set() } as unknown as Messenger;
-  const started = { chat, asked: undefined as Share | undefined };
+  const started = { chat, hub, asked: undefined as Share | undefined };
   const desk = createShareDesk(hub, share => {
     started.asked = share;
   });
@@ -95,6 +96,30 @@ test('what a chat shows as being sent is sent once, also when the app ends right
   const last = await startDesk(server);
   expect([last.chat.messages.length, last.asked]).toEqual([2, undefined]);
   last.desk.close();
+});
+
+test('a video that waits for its turn is sent once, also when a phone draws the app anew meanwhile', async () => {
+  const server = newFileServer();
+  const { chat, desk, hub } = await startDesk(server);
+  providePickedNotes(desk.note);
+  onTestFinished(() => providePickedNotes(undefined));
+  const sent: string[] = [];
+  Object.assign(chat, {
+    async sendStreamingVideo({ source, saved }: { source: PickedFile; saved: () => void }) {
+      sent.push(source.name);
+      saved();
+    },
+  });
+  vi.spyOn(chat, 'streamsVideo', 'get').mockReturnValue(true);
+  const before = startLongJob({}, '');
+  await sendPicked([await pickedFile('film.mp4', new Uint8Array(100))], pickedMediaSender(chat));
+  desk.close();
+  const next = createShareDesk(hub, () => {});
+  await next.look();
+  removeAttachmentJob(before);
+  await eventually(() => expect([sent, cached()]).toEqual([['film.mp4'], []]));
+  expect(pendingAttachmentJobs(chat)).toEqual([]);
+  next.close();
 });
 
 test('what is picked as the profile is being closed is left to its next run', async () => {

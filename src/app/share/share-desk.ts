@@ -42,6 +42,10 @@ const RETRY_MS = 60_000;
 /** More would take a browser too long, and too much room. */
 const LARGEST_COPY = 100 * 2 ** 20;
 
+type Sent = { readonly item: SharedItem; readonly picked: PickedFile };
+/** What the queue has got for a chat, by share. On a phone the app may be drawn anew while that goes on: it must not get it twice. */
+const queued = new WeakMap<OpenChat, Map<string, readonly Sent[]>>();
+
 /**
  * Brings what other apps share into the chats that the user chooses. Everything is noted before it is done, and each message
  * has its id from the beginning: whenever the app is killed, the next run goes on, and nothing comes twice. `ask` gets what
@@ -93,20 +97,25 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
   }
 
   /** Forgets what has left the queue: its message is stored, or the user has given it up. */
-  function follow(id: string, chat: OpenChat, sent: readonly { item: SharedItem; picked: PickedFile }[]): void {
+  function follow(id: string, chat: OpenChat, sent: readonly Sent[]): void {
     const waiting = new Set(sent);
+    const known = queued.get(chat) ?? new Map<string, readonly Sent[]>();
+    queued.set(chat, known.set(id, sent));
     const check = () => {
       if (isClosed) return stop();
       if (chat.closed || chat.readOnly) {
         // The profile was closed, or the group left: what is left may go elsewhere.
         begun.delete(id);
+        known.delete(id);
         return stop();
       }
       const jobs = new Set(pendingAttachmentJobs(chat).map(({ url }) => url));
       const done = [...waiting].filter(({ picked }) => !jobs.has(picked.uri));
       for (const each of done) waiting.delete(each);
       if (done.length) void forget(done.map(({ item }) => item));
-      if (!waiting.size) stop();
+      if (waiting.size) return;
+      known.delete(id);
+      stop();
     };
     const unwatch = watchAttachmentJobs(check);
     const stop = () => {
@@ -119,7 +128,7 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
 
   /** Gives what is noted, by what was picked; nothing where that isn't possible. */
   async function noteFiles(share: Omit<Share, 'items'>, picked: readonly PickedForChat[]) {
-    const sent: { item: SharedItem; picked: PickedFile }[] = [];
+    const sent: Sent[] = [];
     for (const { file, id = newId() } of picked) {
       // What was sent meanwhile is gone, and needs no copy.
       const uri = await keptCopy(file).catch(() => undefined);
@@ -184,6 +193,11 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
         const chat = share.to && chatOfTarget(targetOf(share.to), hub);
         if (!chat || begun.has(share.id) || !isReady(chat)) continue;
         begun.add(share.id);
+        const sent = queued.get(chat)?.get(share.id);
+        if (sent) {
+          follow(share.id, chat, sent);
+          continue;
+        }
         begin(share, chat).catch(() => {
           const timer = setTimeout(() => {
             stops.delete(stop);
