@@ -9,6 +9,7 @@ test.each([
   [new SyntaxError('Неверный ответ сервера.'), 'Неверный ответ сервера.'],
   [new TypeError('Failed to fetch'), 'Failed to fetch'],
   [new Error('ENOSPC'), 'ENOSPC'],
+  [new Error('SECURE_ROOM_NOT_JOINED'), 'SECURE_ROOM_NOT_JOINED'],
   [new TypeError("Cannot read properties of undefined (reading 'id')"), OTHERWISE],
   [new DOMException('Document is not focused.', 'NotAllowedError'), OTHERWISE],
   [new Error('REVISION_CONFLICT'), OTHERWISE],
