@@ -270,6 +270,9 @@ test('an account that is about to be deleted leaves its group to the others, who
   await (await anna.chat(groupId)).sendText('Still here');
   const offline = vi.spyOn(ServerClient.prototype, 'request').mockRejectedValue(new Error('No connection'));
   await expect(leaveSecureGroups(anna.key)).rejects.toThrow('No connection');
+  const { ServerRequestError } = await import('@/net/api/client/request-errors');
+  offline.mockRejectedValue(new ServerRequestError('The account is gone', 401));
+  await leaveSecureGroups(anna.key);
   offline.mockRestore();
   await vi.waitFor(async () => (await anna.chat(groupId)).sendText('Bye'), 20_000);
   await vi.waitFor(async () => expect((await boris.chat(groupId)).messages).toHaveLength(2), 20_000);

@@ -1,5 +1,6 @@
 import { hex } from '@/core/crypto/codecs';
 import { random } from '@/core/crypto/profile/native-profile';
+import { statusOf } from '@/net/api/client/request-errors';
 import { approveSecureGroupLifecycle } from '../trust/group-lifecycle';
 import { readEngineStatus } from './engine-status';
 import { secureMessagingSession } from './session';
@@ -14,7 +15,13 @@ export async function leaveSecureGroups(owner: string): Promise<void> {
   const groups = status?.fences.filter(({ contextKey }) => contextKey.startsWith('g:')) ?? [];
   if (!status?.device || groups.length === 0) return;
   const { client, coordinator } = await secureMessagingSession(owner);
-  await client.secureMessagingPolicy();
+  try {
+    await client.secureMessagingPolicy();
+  } catch (failure) {
+    // The account is gone already, though the phone never heard of it.
+    if (statusOf(failure) === 401) return;
+    throw failure;
+  }
   const { device, instance } = status;
   const leave = async (room: string, groupId: string) => {
     if ((await coordinator.groupLifecycleStatus(room))?.state !== 'active') return;
