@@ -57,6 +57,21 @@ test('short messages that are stuck keep no recording away', () => {
   expect([pace.noteOffer(true, 60_000), pace.next()!.room > 640_000]).toEqual([true, true]);
 });
 
+test('what is still on its way into its chat brings no more at once than the network carries', () => {
+  const pace = slowPace();
+  pace.noteReply([300], pace.next(), 40);
+  const { room } = pace.next()!;
+  pace.noteOffer(true, 0);
+  expect(pace.next()).toEqual({ room });
+  pace.noteReply(Array(40).fill(1400), pace.next(), 2300);
+  const carried = pace.next();
+  pace.giveWay();
+  pace.noteReply([300], pace.next(), 40);
+  pace.noteOffer(true, 0);
+  vi.advanceTimersByTime(15_001);
+  expect(pace.next()).toEqual(carried);
+});
+
 test('while no message can be taken in, as in a hidden tab, none is fetched in vain again and again', () => {
   const pace = new InboxPace();
   appState.change('background');

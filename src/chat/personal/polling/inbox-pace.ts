@@ -28,6 +28,8 @@ export class InboxPace {
   private asked: InboxPart | undefined;
   private isHeavy = false;
   private mayBringMore = false;
+  /** The last reply was as long as the network carries, and so may have left out what is longer. */
+  private isFull = false;
   private repeats = 0;
   private stuckUntil = 0;
   private callUntil = 0;
@@ -58,6 +60,7 @@ export class InboxPace {
 
   /** `lengths` are those of the envelopes that came for `part` in `duration` milliseconds. */
   noteReply(lengths: readonly number[], part: InboxPart | undefined, duration: number): void {
+    this.isFull = false;
     if (part !== this.asked) return;
     const characters = lengths.reduce((sum, length) => sum + length, 0);
     // A short reply says little of the network, and a recording may wait that had no room in it.
@@ -65,6 +68,7 @@ export class InboxPace {
     this.isHeavy = characters > FEWEST;
     this.mayBringMore = isShort && part !== undefined && part.room < MOST;
     if (!part) return;
+    this.isFull = !isShort;
     const carried = Math.round((characters / Math.max(duration, 1)) * READING_MS);
     // A recording can't come in parts: there may be more like it.
     const longest = Math.max(0, ...lengths) + FRAME;
@@ -85,7 +89,7 @@ export class InboxPace {
     if (performance.now() < this.stuckUntil) return false;
     this.repeats = isStuck ? this.repeats + 1 : 0;
     // A recording may wait behind it.
-    if (isStuck && this.room !== undefined) this.room = Math.min(this.room * GROWTH, MOST);
+    if (isStuck && this.isFull && this.room !== undefined) this.room = Math.min(this.room * GROWTH, MOST);
     if (this.repeats >= MOST_REPEATS) this.stuckUntil = performance.now() + pause;
     const { mayBringMore } = this;
     this.mayBringMore = false;
