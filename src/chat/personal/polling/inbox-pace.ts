@@ -15,6 +15,8 @@ export const READING_MS = 6000;
 /** So often the same may come again before it counts as stuck: the first time it may have been on its way into the chat. */
 const MOST_REPEATS = 2;
 const CALL_MS = 15_000;
+/** A push is worth a few seconds in all. */
+const PUSH_MS = 8000;
 /** What is read at a time beside something that is stuck. */
 const NEWS = 2 ** 20;
 
@@ -33,6 +35,11 @@ export class InboxPace {
   private repeats = 0;
   private stuckUntil = 0;
   private callUntil = 0;
+  private hurriedUntil = 0;
+
+  get isHurried(): boolean {
+    return performance.now() < this.hurriedUntil;
+  }
 
   get isSlow(): boolean {
     return this.room !== undefined;
@@ -56,6 +63,11 @@ export class InboxPace {
   giveWay(): void {
     this.callUntil = performance.now() + CALL_MS;
     this.endLongRead?.();
+  }
+
+  /** The phone gives little time to receive what a push has announced. */
+  hurry(): void {
+    this.hurriedUntil = performance.now() + PUSH_MS;
   }
 
   /** `lengths` are those of the envelopes that came for `part` in `duration` milliseconds. */

@@ -12,6 +12,9 @@ const MOST_CHARACTERS = 8 * 2 ** 20;
 /** One envelope can be as long as this: where less room was left, another one may not have found place. */
 const LONGEST_ENVELOPE = 7_500_032;
 
+/** A read that takes longer gives way to a call, and to what a push has announced. */
+const LONG_MS = 2000;
+
 /** What waited at the server when it was asked, by this device's steady clock. */
 export type Inbox = {
   readonly askedAt: number;
@@ -37,7 +40,12 @@ export async function readInboxAtPace(api: ServerClient, pace: InboxPace, isForC
   const part = isForCall ? pace.forCall() : pace.next();
   const { controller, close } = part ? followSignals() : followWithin(READING_MS);
   const end = () => controller.abort();
-  if (part && part.room > SHORT.room) pace.endLongRead = end;
+  const noteLong = () => {
+    if (!part && (isForCall || pace.isHurried)) end();
+    else pace.endLongRead = end;
+  };
+  if (part && part.room > SHORT.room) noteLong();
+  const timer = part ? undefined : setTimeout(noteLong, LONG_MS);
   try {
     const inbox = await readInbox(api, undefined, part, controller.signal);
     pace.noteReply(
@@ -52,6 +60,7 @@ export async function readInboxAtPace(api: ServerClient, pace: InboxPace, isForC
     if (isGivenUp) return readInboxAtPace(api, pace, isForCall);
     throw failure;
   } finally {
+    clearTimeout(timer);
     close();
     if (pace.endLongRead === end) pace.endLongRead = undefined;
   }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { provideMessageAlerts } from '@/android/push/message-notices';
 import { setAndroidReception } from '@/android/reception/reception-state';
+import { raceAbort } from '@/basics/abort';
 import { ServerClient } from '@/net/api/client/server-client';
 import { appState } from '@/platform/app-state.memory';
 import { notices } from '@/platform/notices.memory';
@@ -45,6 +46,19 @@ test('a push for a recording is over when that is announced, though the short me
   await hub.start();
   await hub.receiveNativeWake(pushFor('message', 20_000));
   expect([...notices.drawer.values()].map(({ title }) => title)).toEqual(['Boris']);
+});
+
+test('a push whose network is too slow for all that waits is in time for a text', async () => {
+  const { hub, friends } = await connectedHub(['Boris']);
+  await friends[0]!.write('Hello');
+  const read = ServerClient.prototype.inbox;
+  vi.spyOn(ServerClient.prototype, 'inbox').mockImplementation(function (this: ServerClient, sender, part, signal) {
+    return part ? read.call(this, sender, part, signal) : raceAbort(new Promise<never>(() => {}), signal, '');
+  });
+  await hub.start();
+  const push = pushFor('message', 5500);
+  await hub.receiveNativeWake(push);
+  expect([notices.drawer.size, Date.now() < push.deadline]).toEqual([1, true]);
 });
 
 test('a push for a call is worth another attempt only while the server was not reached', async () => {

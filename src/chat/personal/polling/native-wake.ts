@@ -36,6 +36,7 @@ export const nativeWakeOperations = {
     // What was read ahead before may not have it.
     this.nextReception = undefined;
     if (!isCurrent()) return undefined;
+    this.inboxPace.hurry();
     const message = wake?.kind === 'message' ? createMessageWake(isCurrent) : undefined;
     if (message) this.backgroundMessageWake = message;
     this.prepareNextReception(wake);
