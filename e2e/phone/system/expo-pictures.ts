@@ -85,6 +85,17 @@ export class PictureRef extends SharedRef {
   }
 }
 
+/** Only what a WebP begins with: the app asks for one to learn whether a picture can be seen through. */
+function headOfWebP(picture: Jimp): Uint8Array {
+  const isSeenThrough = picture.bitmap.data.some((value, at) => at % 4 === 3 && value < 255);
+  const head = Buffer.alloc(30);
+  head.write('RIFF');
+  head.writeUInt32LE(head.length - 8, 4);
+  head.write(isSeenThrough ? 'WEBPVP8X' : 'WEBPVP8 ', 8);
+  if (isSeenThrough) head[20] = 0x10;
+  return head;
+}
+
 /** `expo-image-manipulator`. */
 export function manipulatorModule(folder: string, offered: ReadonlyMap<string, string>) {
   class Image extends SharedRef {
@@ -99,9 +110,11 @@ export function manipulatorModule(folder: string, offered: ReadonlyMap<string, s
     }
     saveAsync = threaded('Image.saveAsync', async (options?: { format?: string; compress?: number }) => {
       const { format = 'jpeg', compress = 1 } = options ?? {};
-      if (format === 'webp') throw new NativeFailure('ERR_UNEXPECTED', 'This phone writes no WebP');
-      const target = join(folder, 'cache/ImageManipulator', `${randomUUID()}.${format === 'png' ? 'png' : 'jpg'}`);
-      await this.picture.quality(Math.trunc(compress * 100)).writeAsync(target);
+      const target = join(folder, 'cache/ImageManipulator', `${randomUUID()}.${format === 'jpeg' ? 'jpg' : format}`);
+      if (format === 'webp') {
+        fs.mkdirSync(dirname(target), { recursive: true });
+        fs.writeFileSync(target, headOfWebP(this.picture));
+      } else await this.picture.quality(Math.trunc(compress * 100)).writeAsync(target);
       return { uri: pathToFileURL(target).href, width: this.width, height: this.height, base64: null };
     });
   }

@@ -4,7 +4,7 @@ declare module 'jimp-compact' {
     static AUTO: number;
     constructor(width: number, height: number, colour: number);
     static read(path: string): Promise<Jimp>;
-    readonly bitmap: { readonly width: number; readonly height: number };
+    readonly bitmap: { readonly width: number; readonly height: number; readonly data: Uint8Array };
     clone(): Jimp;
     resize(width: number, height: number): Jimp;
     crop(x: number, y: number, width: number, height: number): Jimp;
