@@ -17,6 +17,10 @@ phoneTest('a phone is saved to a file, lost, and another one has all of it', asy
   await anna.sees('77 КБ');
   await anna.kill();
   await anna.start();
+  // The photo may have been on its way into the chat: only what is there can be saved.
+  await openChat(anna, 'Boris');
+  await anna.until('the photo', () => anna.do('find', { role: 'button', name: 'Открыть фото' }));
+  await anna.press('К списку собеседников');
 
   await anna.press('Настройки', 'tab');
   for (const name of ['Дополнительно', 'Создать резервную копию']) await anna.press(name);
