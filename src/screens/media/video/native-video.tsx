@@ -152,13 +152,15 @@ function useToggle(slot: NativeVideoProps['toggleRef'], video: OpenVideo | undef
 function useViewerPlayback(
   report: NativeVideoProps['viewerPlayback'],
   video: OpenVideo | undefined,
-  { isPlaying: playing, position, hasFailed: failed }: VideoStatus,
+  { isPlaying: playing, hasEnded, position: reached, hasFailed: failed }: VideoStatus,
   duration: number,
 ): void {
   const [muted, setMuted] = useState(false);
+  const position = hasEnded ? duration : reached;
   useEffect(() => {
     if (!report || !video) return;
-    const { toggle, seek } = video.control;
+    const { toggle } = video.control;
+    const seek = (seconds: number) => video.control.seek(seconds, duration);
     const toggleMute = () => {
       video.player.setMuted(!muted);
       setMuted(!muted);

@@ -23,7 +23,8 @@ export type VideoControl = {
   play(): void;
   /** Plays, from the start if it stands at its end, or pauses. One that can't be played is given up. */
   toggle(): void;
-  seek(seconds: number): void;
+  /** `duration`: for a video of which the player itself can't tell how long it is. */
+  seek(seconds: number, duration?: number): void;
   /** To be called when the host has changed. */
   follow(): void;
   end(): void;
@@ -113,9 +114,8 @@ export function createVideoControl(player: VideoPlayer, host: () => VideoHost): 
       if (hasEnded || (duration > 0 && position >= duration - END)) player.seek(0);
       begin();
     },
-    seek(seconds) {
-      const { duration, hasFailed } = last;
-      if (Number.isFinite(seconds) && duration > 0 && !hasFailed) player.seek(within(seconds, 0, duration));
+    seek(seconds, duration = last.duration) {
+      if (Number.isFinite(seconds) && duration > 0 && !last.hasFailed) player.seek(within(seconds, 0, duration));
     },
     follow,
     end() {
