@@ -6,6 +6,7 @@ declare module 'jimp-compact' {
     static read(path: string): Promise<Jimp>;
     readonly bitmap: { readonly width: number; readonly height: number; readonly data: Uint8Array };
     clone(): Jimp;
+    hasAlpha(): boolean;
     resize(width: number, height: number): Jimp;
     crop(x: number, y: number, width: number, height: number): Jimp;
     rotate(degrees: number): Jimp;
