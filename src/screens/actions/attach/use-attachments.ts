@@ -50,6 +50,8 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
   }, [canCover, leave]);
 
   const run = (work: () => Promise<void>) => runTask(work, setError);
+  /** Once it is being sent it is no longer: a keyboard may still tell a last letter then. */
+  const isHeld = ({ id }: PickedFile) => !!held.current?.some(file => file.id === id);
 
   return {
     section,
@@ -82,11 +84,12 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
         if (held.current?.length) setSection('gallery');
       }),
     edit: useSteadyHandler((file: PickedFile, more: Partial<PickedFile>) => {
+      if (!isHeld(file)) return;
       if (more.caption && more.caption.length > MESSAGE_TEXT_LIMIT) return setError(MESSAGE_TOO_LONG);
       change(items.map(item => (item.id === file.id ? { ...item, ...more } : item)));
     }),
     remove: useSteadyHandler((file: PickedFile) => {
-      if (!held.current?.includes(file)) return;
+      if (!isHeld(file)) return;
       const left = items.filter(({ id }) => id !== file.id);
       change(left);
       void releasePicked(file);

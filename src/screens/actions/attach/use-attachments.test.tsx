@@ -1,0 +1,34 @@
+import { act, renderHook } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import { cached, pickedFile } from '@/chat/media/prepare/photo.fixture';
+import type { PickedFile } from '@/chat/media/prepare/picked-file';
+import type { PickedMediaSender } from '@/chat/send-picked';
+import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
+import { useAttachments } from './use-attachments';
+
+const picker = vi.hoisted(() => ({ picked: [] as PickedFile[] }));
+vi.mock('@/screens/media/picking/pick-files', () => ({ pickNativeFiles: async () => picker.picked }));
+
+test('a letter that the keyboard tells too late takes no file away from the queue', async () => {
+  const file = await pickedFile('notes.pdf', new Uint8Array(1));
+  picker.picked = [file];
+  const sender = {
+    scope: { reserveOutgoing: () => ({ id: '1', cancel() {} }) },
+    note: () => new Promise(() => {}),
+  } as unknown as PickedMediaSender;
+  const nothing = () => {};
+  const { result, unmount } = renderHook(
+    () => useAttachments({ sender, more: [], onQueued: nothing, onClose: nothing }),
+    {
+      wrapper: ({ children }) => (
+        <MessengerProvider value={createMessengerSource({ hub: undefined })}>{children}</MessengerProvider>
+      ),
+    },
+  );
+  await act(() => result.current.pick());
+  act(() => void result.current.send());
+  act(() => result.current.edit(file, { caption: 'Late' }));
+  unmount();
+  await Promise.resolve();
+  expect(cached()).toHaveLength(1);
+});
