@@ -98,7 +98,7 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     onAccepted: () => showNewest(true),
   });
   const { isVoiceBusy, attaching } = composer;
-  const canSearch = isFree && !isVoiceBusy;
+  const canSearch = isFree && !isVoiceBusy && !attaching;
   const search = useChatSearch({
     messages,
     isEnabled: canSearch,
