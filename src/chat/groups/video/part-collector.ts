@@ -2,7 +2,7 @@ import { isIntegerWithin } from '@/basics/record-checks';
 import { hex } from '@/core/crypto/codecs';
 import { VIDEO_MAX_BYTES } from '@/core/formats/attachment';
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
-import { createSha256 } from '@/platform/incremental-sha256';
+import { createSha256 } from '@/platform/sha256';
 import type { GroupVideoSource } from './streaming-send';
 
 type Whole = { bytes: number; digest: string };
