@@ -45,7 +45,7 @@ function SendProgressCard({ progress, isRound }: SendProgressCardProps) {
     <SectionText style={isRound ? styles.largeShare : styles.share}>{progress ? `${percent}%` : '…'}</SectionText>
   );
   const words = (
-    <SectionText numberOfLines={1} style={styles.label}>
+    <SectionText numberOfLines={isRound ? 1 : 2} style={styles.label}>
       {label}
     </SectionText>
   );
@@ -99,7 +99,7 @@ const styles = StyleSheet.create({
     width: '100%',
     maxWidth: chatUiSize(260),
     gap: chatUiSize(4),
-    paddingHorizontal: chatUiSize(9),
+    paddingHorizontal: chatUiSize(6),
     paddingVertical: chatUiSize(6),
     borderWidth: 1,
     borderColor: '#ffffff40',
@@ -107,7 +107,7 @@ const styles = StyleSheet.create({
   },
   line: {
     flexDirection: 'row',
-    // On a photo of an album there is no room for both beside each other.
+    // On a photo of an album there is no room for both beside each other, and on a narrow phone not for the words in one line.
     flexWrap: 'wrap',
     alignItems: 'center',
     justifyContent: 'space-between',
