@@ -137,6 +137,18 @@ test('what is picked as the profile is being closed is left to its next run', as
   next.desk.close();
 });
 
+test('on a full disk nothing is noted, and no half of a copy stays', async () => {
+  const { chat, desk } = await startDesk(newFileServer());
+  const covered = { ...(await pickedFile('covered.pdf', new Uint8Array(50))), cleanCopy: { dispose() {} } };
+  vi.spyOn(files, 'copy').mockImplementationOnce(async (_, to) => {
+    await files.write(to, new Uint8Array(20));
+    throw new Error('No space left on device');
+  });
+  expect(await desk.note(chat, [{ file: covered, id: undefined }])).toBeUndefined();
+  expect(cached()).toHaveLength(1);
+  desk.close();
+});
+
 test('what was picked for a group goes to nobody who has come before the next run', async () => {
   const people = [newPerson('Anna'), newPerson('Boris'), newPerson('Clara')];
   const chat = { summary: groupOf(people.slice(0, 2)), messages: [] } as unknown as OpenChat;

@@ -131,7 +131,7 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     const sent: Sent[] = [];
     for (const { file, id = newId() } of picked) {
       // What was sent meanwhile is gone, and needs no copy.
-      const uri = await keptCopy(file).catch(() => undefined);
+      const uri = await keptCopy(file);
       const { cleanCopy, ...rest } = file;
       if (uri) sent.push({ item: { id, file: { ...rest, uri } }, picked: file });
     }
@@ -232,12 +232,21 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
   return desk;
 }
 
-/** Where the next run finds a file that was picked. A covered photo has a folder that goes with this run. */
+/**
+ * Where the next run finds a file that was picked; nothing when it can't be kept. A covered photo has a folder that goes with
+ * this run.
+ */
 async function keptCopy({ uri, name, cleanCopy }: PickedFile): Promise<string | undefined> {
   const copy = newCacheFile(name, 'share');
-  if (!cleanCopy) return files.keep(uri, copy, LARGEST_COPY);
-  await files.copy(uri, copy);
-  return copy;
+  try {
+    if (!cleanCopy) return await files.keep(uri, copy, LARGEST_COPY);
+    await files.copy(uri, copy);
+    return copy;
+  } catch {
+    // Half of it would stay on a disk that has filled up.
+    await discardPicked(copy);
+    return undefined;
+  }
 }
 
 /** A group clears away first what an earlier run has left of its videos. */
