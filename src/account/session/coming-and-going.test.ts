@@ -113,6 +113,21 @@ test('a mistyped password deletes nothing, and the right one all that names the 
   await requestRegistrationEmail(login, `${login}@example.org`, undefined);
 });
 
+test('the other phone of a deleted account can be cleared, too, and then takes another one', async () => {
+  const { login } = await register(server);
+  const other = await takePhone();
+  await signIn(login, PASSWORD);
+  await deleteOwnAccount(PASSWORD);
+  await takePhone();
+  const next = await register(server);
+
+  await takePhone(other);
+  await deleteOwnAccount(PASSWORD);
+  await nativeProfile.finishDeletedProfile();
+  await signIn(next.login, PASSWORD);
+  expect(await readAccount()).toMatchObject({ login: next.login });
+});
+
 test("a forgotten password is replaced, yet never by somebody else's account", async () => {
   const recoveryKey = generateRecoveryKey();
   const { login, email } = await register(server, { recoveryKey });

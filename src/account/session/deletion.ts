@@ -12,7 +12,10 @@ import { derivePassword, requirePassword } from './password';
 
 const SIGN_IN_FIRST = 'Сначала войдите в аккаунт.';
 
-/** Deletes the account on the server and all that this device holds of the profile. It can be repeated when no answer came. */
+/**
+ * Deletes the account on the server and all that this device holds of the profile. It can be repeated when no answer came, and
+ * clears the device also when the account was deleted elsewhere.
+ */
 export async function deleteOwnAccount(password: string): Promise<void> {
   const account = await readAccount();
   const identity = await getIdentity();
@@ -28,10 +31,19 @@ export async function deleteOwnAccount(password: string): Promise<void> {
   // What was written last still goes out, if it can.
   await synchronizeSecureChats(publicKey).catch(() => {});
   await leaveSecureGroups(publicKey);
-  await request(account.url, 'delete', { publicKey, login: account.login, proof, requestId }, { token });
+  const { url, login } = account;
+  await request(url, 'delete', { publicKey, login, proof, requestId }, { token }).catch(async failure => {
+    if (!(await isGone(url, login))) throw failure;
+  });
   // With the account its recovery key is worth nothing. Every start tries it again.
   await clearRecoveryExports().catch(() => {});
   await nativeProfile.signOut(true);
+}
+
+/** Whether nobody has the login any more. Without an answer it counts as taken. */
+async function isGone(url: string, login: string): Promise<boolean> {
+  const reply = await request(url, 'availability', { login }).catch(() => undefined);
+  return reply?.loginAvailable === true;
 }
 
 /** By the same id the server knows a repeat, whose token has gone with the account. */
