@@ -47,13 +47,18 @@ async function withDesk(phone: Phone) {
   };
 }
 
-test('a status that is shown as on its way is published once, whenever the app is killed', async () => {
+async function startServer() {
   const folder = mkdtempSync(join(tmpdir(), 'rivu-kept-'));
-  const server = await restartableServer(folder);
+  const server = await restartableServer(folder, { now: () => Date.now() });
   onTestFinished(async () => {
     await server.close();
     rmSync(folder, { recursive: true, force: true });
   });
+  return server;
+}
+
+test('a status that is shown as on its way is published once, whenever the app is killed', async () => {
+  const server = await startServer();
   const boris = await withDesk(await newPhone('Boris', server));
   let anna = await withDesk(await newPhone('Anna', server));
   await connectPhones(anna, boris);
@@ -73,5 +78,19 @@ test('a status that is shown as on its way is published once, whenever the app i
     }
   }
   boris.kill();
+  anna.kill();
+}, 60_000);
+
+test('a status that was out for its day is no failure on the next, though the app was left right after it was', async () => {
+  const server = await startServer();
+  let anna = await withDesk(await newPhone('Anna', server));
+  const isPublished = anna.cutOff('index', 'request');
+  await anna.publish('Sea');
+  await isPublished;
+  await vi.waitFor(() => expect(anna.cached()).toEqual([]));
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 25 * 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  anna = await withDesk(await startPhone('Anna', server, anna.kill()));
+  expect(anna.pending()).toEqual([]);
   anna.kill();
 }, 60_000);

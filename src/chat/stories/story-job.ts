@@ -140,7 +140,11 @@ function storyJob(hub: Messenger, picked: PickedFile, origin: StoryOrigin): Atta
       }
       if (signal.aborted) return;
       const { bytes, meta } = prepared;
-      await publishServerStory(hub, { story, bytes, meta: { ...meta, ...words } }, signal, report);
+      await publishServerStory(hub, { story, bytes, meta: { ...meta, ...words } }, signal, progress => {
+        report(progress);
+        // It is out: what follows may take long, and a run that begins after its day would take it for a failed one.
+        if (progress.phase === 'saved') noted?.then(note => note?.forget()).catch(() => {});
+      });
       if (!signal.aborted) onPublished?.();
     },
     ...(kind === 'image' && {
