@@ -35,6 +35,7 @@ export const serverLinkOperations = {
     resumeSecureAttachments(this);
     this.incomingVideos.mediaReceiverReady();
     this.outgoingVideos.finishDeliveredVideos();
+    this.outgoingVideos.finishReplacements().catch(() => {});
     this.flushOutbox();
     flushTheRest(this);
     this.hooks.status('VPS подключён · ожидание собеседника');

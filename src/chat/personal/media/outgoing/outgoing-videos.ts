@@ -1,7 +1,7 @@
 import { createSingleFlight } from '@/basics/single-flight';
 import { sameRecord } from '@/model/messages/history-lists';
 import { findMessage } from '@/model/messages/history-merge';
-import type { ChatMessage } from '@/model/messages/message-records';
+import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
 import type { MediaV2Runtime } from '../../../media/runtime/native-runtime';
 import type { MediaV2SenderControl } from '../../../media/streaming/content-key';
 import {
@@ -26,6 +26,7 @@ export type VideoSendingChat = ChatCore &
   Pick<Conversation, 'messageSendQueue' | 'messageRetries' | 'outgoingErrors'> & {
     flushOutbox(): void;
     sendStreamingVideo(request: StreamingVideoRequest): Promise<void>;
+    deleteMessages(messages: readonly HistoryRef[], scope: 'all'): Promise<void>;
   };
 
 /** The own streamed videos, until the server has all of them. */
@@ -53,6 +54,18 @@ export class OutgoingVideos {
       if (isStuck && !chat.messageRetries.has(id)) {
         this.resumes(id, () => finishDelivered(chat, id)).catch(() => {});
       }
+    }
+  }
+
+  /** Deletes messages whose videos have begun anew as others: the app may have ended before it could. */
+  async finishReplacements(): Promise<void> {
+    const { chat } = this;
+    const isWaiting = ({ from, deleted, status, mediaV2 }: ChatMessage) =>
+      from === 'me' && !deleted && status === 'pending' && mediaV2?.state === 'open';
+    for (const { id } of chat.messages.filter(isWaiting)) {
+      const replaced = (await loadMediaV2Resume(chat, id))?.replaces;
+      const old = replaced && findMessage(chat.messages, { id: replaced, from: 'me' });
+      if (old && isWaiting(old)) await chat.deleteMessages([old], 'all');
     }
   }
 

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { device as phone, resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
@@ -71,6 +71,27 @@ test('a video that begins anew after a restart is never lost: its old message st
   expect(shown.messages).toMatchObject([{ status: 'queued', text: 'The lake' }]);
   expect(shown.messages[0]!.id).not.toBe(old!.id);
   await eventually(() => expect(server.revoked).toContain(old!.id));
+  expect(device.removed).toEqual([]);
+});
+
+test('a video that has begun anew is there once, though the app ended before its old message was deleted', async () => {
+  const { chat: first, relay, server, device } = await start();
+  relay.onUpload = () => new Promise(() => {});
+  first.sendStreamingVideo({ source: picked, caption: 'The lake' }).catch(() => {});
+  await eventually(() => expect(relay.uploads).not.toEqual([]));
+  const [old] = first.messages;
+  await first.closeAndWait();
+
+  const { chat: second } = await startVideoChat(server, device);
+  vi.spyOn(second, 'deleteMessages').mockReturnValue(new Promise(() => {}));
+  second.retry(old!.id).catch(() => {});
+  await eventually(() => expect(second.messages).toHaveLength(2));
+  await second.closeAndWait();
+
+  const { chat, shown } = await startVideoChat(server, device);
+  await chat.outgoingVideos.finishReplacements();
+  expect(shown.messages).toMatchObject([{ status: 'pending', text: 'The lake' }]);
+  expect(shown.messages[0]!.id).not.toBe(old!.id);
   expect(device.removed).toEqual([]);
 });
 

@@ -58,7 +58,7 @@ export const streamingVideoOperations = {
     const claim = this.claimOutgoing('media');
     const video = await storeVideo(this, runtime, { ...request, options, signal }, claim);
     request.saved?.(video.id);
-    // One that can't be deleted now stays, and the user can delete it.
+    // One that can't be deleted now goes when the chat is next connected.
     if (replaces !== undefined) await this.deleteMessages([{ id: replaces, from: 'me' }], 'all').catch(() => {});
     await createMediaV2Job(this.outgoingVideos, video).run();
   },
@@ -112,8 +112,9 @@ async function storeVideo(
 
     // The record first: without it the message could never be sent again.
     begun.push(() => removeMediaV2Resume(chat, id));
-    await saveMediaV2Resume(chat, { v: 1, time, manifest, attachment, options, box });
     const { replaces } = request;
+    const record = { v: 1, time, manifest, attachment, options, box } as const;
+    await saveMediaV2Resume(chat, replaces === undefined ? record : { ...record, replaces });
     if (replaces !== undefined) {
       // From here on the film belongs to the new message, and the old one may go without it.
       begun.push(() => markStreamedVideo(identity, peer, 'me', replaces));
