@@ -76,14 +76,27 @@ function writeBytes(file: File, bytes: Uint8Array, append = false): void {
   if (file.size !== start + bytes.length) throw new Error('No space left on device');
 }
 
-/** Java would hold a longer text several times over, in memory that is too small for that: it gets pieces. */
-const LONG_TEXT = 2 ** 22;
+/** Java would hold what is longer several times over, in memory that is too small for that: it gets pieces. */
+const LONG = 2 ** 22;
+
+function readPieces(handle: ReturnType<File['open']>, length: number): Uint8Array<ArrayBuffer> {
+  const content = new Uint8Array(length);
+  let at = 0;
+  while (at < length) {
+    const piece = handle.readBytes(Math.min(length - at, LONG));
+    // The file has become shorter meanwhile.
+    if (!piece.length) return content.slice(0, at);
+    content.set(piece, at);
+    at += piece.length;
+  }
+  return content;
+}
 
 async function readLongText(uri: string, size: number): Promise<string> {
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true });
   const pieces: string[] = [];
-  for (let start = 0; start < size; start += LONG_TEXT) {
-    pieces.push(decoder.decode(await files.read(uri, start, LONG_TEXT), { stream: true }));
+  for (let start = 0; start < size; start += LONG) {
+    pieces.push(decoder.decode(await files.read(uri, start, LONG), { stream: true }));
   }
   return pieces.join('') + decoder.decode();
 }
@@ -105,13 +118,15 @@ export const files: Files = {
   },
   async read(uri, start, length) {
     const file = fileAt(uri);
-    if (start === undefined && length === undefined) return await file.bytes();
+    const isWhole = start === undefined && length === undefined;
+    // What other apps offer may have to be read at once.
+    if (isWhole && (!uri.startsWith('file:') || (file.size ?? 0) <= LONG)) return await file.bytes();
     const handle = file.open(FileMode.ReadOnly);
     try {
       const from = start ?? 0;
       const left = Math.max(0, (handle.size ?? 0) - from);
       handle.offset = from;
-      return new Uint8Array(handle.readBytes(Math.min(length ?? left, left)));
+      return readPieces(handle, Math.min(length ?? left, left));
     } finally {
       handle.close();
     }
@@ -119,11 +134,11 @@ export const files: Files = {
   async readText(uri) {
     const file = fileAt(uri);
     const size = file.size ?? 0;
-    return size > LONG_TEXT ? readLongText(uri, size) : file.text();
+    return size > LONG ? readLongText(uri, size) : file.text();
   },
   async write(uri, content) {
     if (typeof content !== 'string') writeBytes(target(uri), content);
-    else if (content.length > LONG_TEXT) writeBytes(target(uri), new TextEncoder().encode(content));
+    else if (content.length > LONG) writeBytes(target(uri), new TextEncoder().encode(content));
     else target(uri).write(content);
   },
   append: async (uri, content) => writeBytes(target(uri), content, true),

@@ -17,6 +17,12 @@ const fail = (code: string, message: string) => new NativeFailure(code, message)
 const exists = () => fail('ERR_DESTINATION_ALREADY_EXISTS', 'Destination already exists');
 const plain = (bytes: Buffer) => new Uint8Array(bytes);
 
+/** Java holds what it reads, and texts that it writes, in a small memory of its own. */
+const JAVA_ROOM = 32 * 2 ** 20;
+function needRoom(bytes: number): void {
+  if (bytes > JAVA_ROOM) throw fail('ERR_UNEXPECTED', `Failed to allocate a ${bytes} byte allocation`);
+}
+
 /** The folders of the app: `expo-file-system` on those of this machine. */
 export function fileModule(folder: string, foreign: ForeignFiles) {
   const [documents, cache] = [join(folder, 'files'), join(folder, 'cache')];
@@ -115,6 +121,7 @@ export function fileModule(folder: string, foreign: ForeignFiles) {
     }
     private content(): Buffer {
       this.check();
+      needRoom(this.size ?? 0);
       return fs.readFileSync(this.source);
     }
     create({ intermediates = false, overwrite = false }: Options = {}) {
@@ -126,6 +133,7 @@ export function fileModule(folder: string, foreign: ForeignFiles) {
     }
     write(content: string | Uint8Array, { append = false, encoding }: Options = {}) {
       this.check();
+      if (typeof content === 'string') needRoom(content.length);
       const bytes = typeof content === 'string' && encoding === 'base64' ? Buffer.from(content, 'base64') : content;
       fs.writeFileSync(this.path, bytes, { flag: append ? 'a' : 'w' });
     }
@@ -175,6 +183,7 @@ export function fileModule(folder: string, foreign: ForeignFiles) {
     }
     readBytes(length: number) {
       const bytes = Buffer.alloc(Math.max(0, Math.min(length, this.size - this.offset)));
+      needRoom(bytes.length);
       this.offset += fs.readSync(this.number, bytes, 0, bytes.length, this.offset);
       return plain(bytes);
     }
