@@ -18,7 +18,7 @@ vi.mock(import('./story-page'), () => ({
 
 afterEach(cleanup);
 
-test('a new attempt is one for all that could not be loaded', async () => {
+test('what could not be loaded is passed over until it is tried again', async () => {
   const entries = ['A', 'B', 'C'].map(id => ({ id, peer: 'anna', name: 'Anna', story: {}, attachment: {} }));
   const hub = { publicKey: 'me', blocked: new Set(), dialogs: new Map() };
   render(
@@ -41,5 +41,5 @@ test('a new attempt is one for all that could not be loaded', async () => {
   expect(press('fail', 'advance')).toBe('B');
   expect(press('fail', 'advance')).toBe('C');
   expect(press('fail', 'advance')).toBe('C');
-  expect([press('retry'), press('advance'), press('advance'), press('advance')].join('')).toBe('CABC');
+  expect([press('retry'), press('advance'), press('advance'), press('advance')].join('')).toBe('CCCC');
 });

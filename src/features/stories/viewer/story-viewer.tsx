@@ -88,7 +88,7 @@ export function NativeStoryViewer({
   };
   const retry = () => {
     if (entry) {
-      failed.current.clear();
+      failed.current.delete(entry.id);
       storySessionBuffer(hub).discard(entry);
       show(entry);
     }
