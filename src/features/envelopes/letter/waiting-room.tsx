@@ -78,7 +78,18 @@ export function WaitingRoom({ letter, name, state, onBack }: WaitingRoomProps) {
         disabled={!state.canReady}
         onPress={() => state.setReady(!ready)}
       />
-      {/* While this stands here, the button above can't be pressed: people must see why. */}
+      {!call && (
+        <CallOptions
+          name={name}
+          canCall={state.canCall}
+          canInvite={state.canInvite}
+          isInvited={state.isInvited}
+          isBesideOtherCall={state.isBesideOtherCall}
+          onCall={state.startCall}
+          onInvite={state.invite}
+          palette={palette}
+        />
+      )}
       {state.isCallLost && (
         <>
           <SectionText matchIos style={[styles.small, { color: palette.muted }]}>
@@ -91,18 +102,6 @@ export function WaitingRoom({ letter, name, state, onBack }: WaitingRoomProps) {
             onPress={state.continueWithoutCall}
           />
         </>
-      )}
-      {!call && (
-        <CallOptions
-          name={name}
-          canCall={state.canCall}
-          canInvite={state.canInvite}
-          isInvited={state.isInvited}
-          isBesideOtherCall={state.isBesideOtherCall}
-          onCall={state.startCall}
-          onInvite={state.invite}
-          palette={palette}
-        />
       )}
       <View testID="together-room-navigation" style={styles.navigation}>
         <Way
