@@ -136,7 +136,7 @@ export function ThreadPhotos({ control, onReady, onGone, onClose, onForward }: T
           run={() => void control.addComparison()}
         />
       )}
-      {hasCompareHint && <PhotoPointNote id="photo-point-compare-hint" text="+ добавить ещё для сравнения" />}
+      {hasCompareHint && <PhotoPointNote id="photo-point-compare-hint" text="+ добавить еще для сравнения" />}
     </View>
   );
 }
