@@ -14,7 +14,8 @@ phoneTest('a phone is saved to a file, lost, and another one has all of it', asy
   await write(anna, 'Hello');
   await anna.do('willPick', join(PROJECT, 'assets/app-icon/icon.png'));
   for (const name of ['Действия в разговоре', 'Галерея', 'Отправить (1)']) await anna.press(name);
-  await anna.sees('77 КБ');
+  // Its size also stands in the gallery, before it is sent.
+  await anna.until('the photo in the chat', () => anna.do('find', { role: 'button', name: 'Открыть фото' }));
   await anna.kill();
   await anna.start();
   // The photo may have been on its way into the chat: only what is there can be saved.
