@@ -11,6 +11,7 @@ vi.mock(import('./story-page'), () => ({
       <Text>{`on screen: ${entries[index]!.id}`}</Text>
       <Text onPress={onFailure}>fail</Text>
       <Text onPress={() => onWish('advance')}>advance</Text>
+      <Text onPress={() => onWish('next')}>next</Text>
       <Text onPress={onRetry}>retry</Text>
     </>
   ),
@@ -41,5 +42,5 @@ test('what could not be loaded is passed over until it is tried again', async ()
   expect(press('fail', 'advance')).toBe('B');
   expect(press('fail', 'advance')).toBe('C');
   expect(press('fail', 'advance')).toBe('C');
-  expect([press('retry'), press('advance'), press('advance'), press('advance')].join('')).toBe('CCCC');
+  expect([press('retry'), press('next'), press('advance')].join('')).toBe('CAC');
 });
