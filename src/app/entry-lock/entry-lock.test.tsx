@@ -119,7 +119,7 @@ test('the lock stands in every window but that of a call, also in one that opens
   others.rerender(windows(true));
   expect(readable()).not.toMatch(/Story|Letter|Chats|Invitation/);
   expect(readable()).toContain('Call');
-  act(() => void document.dispatchEvent(new KeyboardEvent('keyup', { key: 'Escape' })));
+  act(() => void document.body.dispatchEvent(new KeyboardEvent('keyup', { key: 'Escape', bubbles: true })));
   expect(close).not.toHaveBeenCalled();
   await unlock();
   await sees('Letter');
