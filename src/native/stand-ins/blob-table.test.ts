@@ -51,10 +51,13 @@ test('a phone lists and deletes what begins alike, and nothing of the others', a
 test('a phone gets the room of deleted media back', async () => {
   phone.pragma('max_page_count = 1000000');
   const megabytes = () => (phone.pragma('page_count', { simple: true }) as number) / 256;
-  for (let part = 0; part < 60; part++) await blobTable.put('attachment', `film:${part}`, 'x'.repeat(2 ** 20));
+  for (let part = 0; part < 80; part++) {
+    await blobTable.put('attachment', `film ${part < 40 ? 1 : 2}:${part}`, 'x'.repeat(2 ** 20));
+  }
   await blobTable.put('attachment', 'photo', 'x'.repeat(2 ** 20));
-  expect(megabytes()).toBeGreaterThan(60);
-  await blobTable.removePrefix('attachment', 'film:');
+  expect(megabytes()).toBeGreaterThan(80);
+  // The second goes while the room of the first is being given back.
+  for (const film of ['film 1:', 'film 2:']) await blobTable.removePrefix('attachment', film);
   await expect.poll(megabytes, { timeout: 10_000 }).toBeLessThan(35);
   expect((await blobTable.get('attachment', 'photo'))?.length).toBe(2 ** 20);
 });

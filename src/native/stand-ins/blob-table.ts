@@ -54,23 +54,25 @@ const KEPT_PAGES = 8192;
 const PAGES_AT_ONCE = 256;
 let isShrinking = false;
 
-/** Gives the phone back what deleted media took of its disk, a little at a time: others read and write in between. */
+async function freePages(db: SQLiteDatabase): Promise<number> {
+  return (await db.getFirstAsync<{ freelist_count: number }>('PRAGMA freelist_count'))?.freelist_count ?? 0;
+}
+
+/** Gives the phone back what deleted media took of its disk, a little at a time: others read, write and delete in between. */
 async function shrink(): Promise<void> {
   if (isShrinking) return;
   isShrinking = true;
   await quietly(async () => {
-    let before: number;
-    let free = Number.POSITIVE_INFINITY;
-    do {
-      before = free;
-      free = await step(async db => {
-        const row = await db.getFirstAsync<{ freelist_count: number }>('PRAGMA freelist_count');
-        const pages = row?.freelist_count ?? 0;
-        if (pages > KEPT_PAGES) await db.execAsync(`PRAGMA incremental_vacuum(${PAGES_AT_ONCE})`);
-        return pages;
+    let hasMore = true;
+    while (hasMore) {
+      hasMore = await step(async db => {
+        const before = await freePages(db);
+        if (before <= KEPT_PAGES) return false;
+        await db.execAsync(`PRAGMA incremental_vacuum(${PAGES_AT_ONCE})`);
+        // The file of an earlier version stays as large as it is.
+        return (await freePages(db)) < before;
       });
-      // The file of an earlier version stays as large as it is.
-    } while (free > KEPT_PAGES && free < before);
+    }
   });
   isShrinking = false;
 }
