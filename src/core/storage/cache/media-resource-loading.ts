@@ -1,6 +1,5 @@
 import { raceAbort, throwIfAborted } from '@/basics/abort';
 import { createListeners } from '@/basics/listeners';
-import { createSerialQueue, type SerialQueue } from '@/basics/serial-queue';
 import { decodeBase64, decodeUtf8, encodeUtf8, hex } from '@/core/crypto/codecs';
 import type { VoiceMessage } from '@/core/formats/voice-message';
 import {
@@ -21,7 +20,7 @@ import {
   saveLocalMediaPreview,
 } from './media-previews';
 import type { ResourceMessage } from './media-resource-keys';
-import { unavailable } from './resource-cache';
+import { type LongWork, unavailable } from './resource-cache';
 import { reserveTemporaryCache, temporaryDirectoryBytes } from './temporary-cache';
 
 /** A chat that supplies the media of its messages. */
@@ -64,8 +63,8 @@ export type MediaResource = {
 export type ResourceEvents = {
   resized(): void;
   removed(resource: MediaResource): void;
-  /** Called before the media is fetched from where it lies, maybe from the server. */
-  makeRoom?: (() => void) | undefined;
+  /** Runs what reads the media from where it lies, maybe from the server. */
+  atLength?: LongWork | undefined;
 };
 
 type ReadyFile = { uri: string; bytes: number };
@@ -90,7 +89,7 @@ export async function loadMediaResource(
   if (!source) throw new Error('Диалог не готов.');
   const context = await source.preparedMediaContext?.(message);
   check();
-  const content = await contentOf(source, message, context, signal, check, events?.makeRoom);
+  const content = await contentOf(source, message, context, signal, check, events?.atLength);
   await context?.assertAvailable();
   check();
 
@@ -142,7 +141,7 @@ async function contentOf(
   context: PreparedMediaContext | undefined,
   signal: AbortSignal | undefined,
   check: () => void,
-  makeRoom = () => {},
+  atLength: LongWork = work => work(),
 ): Promise<Content> {
   const prepared = context && (await loadPreparedMedia(context, message, signal));
   check();
@@ -159,13 +158,8 @@ async function contentOf(
     return { ready: found ?? (await savePreparedMedia(context, message, bytes, name, signal)) };
   };
   // It may have to come over the network: what is at hand doesn't wait for that, but the chat's other files do.
-  makeRoom();
-  const turns = wholeReads.get(source) ?? createSerialQueue();
-  wholeReads.set(source, turns);
-  return turns.run('', () => raceAbort(read(), signal, STOPPED));
+  return atLength(() => raceAbort(read(), signal, STOPPED));
 }
-
-const wholeReads = new WeakMap<MediaSource, SerialQueue>();
 
 async function readWhole(
   source: MediaSource,

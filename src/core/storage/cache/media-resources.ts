@@ -1,7 +1,7 @@
 import { stillScreen } from '@/basics/still-screen';
 import { mediaResourceKey, type ResourceMessage, retainedMediaResourceKeys } from './media-resource-keys';
 import { loadMediaResource, type MediaResource, type MediaSource } from './media-resource-loading';
-import { MediaResourceCache } from './resource-cache';
+import { type LongWork, MediaResourceCache } from './resource-cache';
 
 /** One for all chats; each chat that supplies media is a scope. */
 const resources = new MediaResourceCache<MediaResource>(resource => resource.dispose(), {
@@ -38,8 +38,8 @@ export function acquireMediaResource(
   source: MediaSource,
   message: ResourceMessage,
 ): { promise: Promise<MediaResource>; release(): void } {
-  return resources.acquire(source, mediaResourceKey(message), (signal, makeRoom) =>
-    loadNativeMediaResource(source, message, undefined, signal, makeRoom),
+  return resources.acquire(source, mediaResourceKey(message), (signal, atLength) =>
+    loadNativeMediaResource(source, message, undefined, signal, atLength),
   );
 }
 
@@ -49,7 +49,7 @@ export function loadNativeMediaResource(
   message: ResourceMessage,
   peer?: string,
   signal?: AbortSignal,
-  makeRoom?: () => void,
+  atLength?: LongWork,
 ): Promise<MediaResource> {
   if (!source) return loadMediaResource(peer === undefined ? undefined : localChat?.(peer), message, signal);
   const key = mediaResourceKey(message);
@@ -58,7 +58,7 @@ export function loadNativeMediaResource(
     removed(resource) {
       if (resources.peek(source, key) === resource) resources.discard(source, key);
     },
-    makeRoom,
+    atLength,
   });
 }
 

@@ -47,6 +47,31 @@ test('all who ask share one load, and the last who asked comes first', async () 
   expect(refsChanged.mock.calls.map(([, count]) => count)).toEqual([2, 1]);
 });
 
+test('what takes long lets others load, and begins with what was asked for last', async () => {
+  const { cache } = createCache({ concurrency: 1 });
+  const begun: string[] = [];
+  const ends: (() => void)[] = [];
+  const acquire = (name: string, within = scope) =>
+    cache.acquire(within, name, (_signal, atLength) =>
+      atLength(() => {
+        begun.push(name);
+        return new Promise(resolve => ends.push(() => resolve({ name, bytes: 1 })));
+      }),
+    );
+  const first = acquire('first');
+  acquire('second');
+  acquire('of another chat', {});
+  await turn();
+  expect(begun).toEqual(['first', 'of another chat']);
+  // The user has scrolled on.
+  acquire('third');
+  await turn();
+  ends[0]!();
+  await first.promise;
+  await turn();
+  expect(begun.slice(2)).toEqual(['third']);
+});
+
 test('a load that nobody waits for stops, and a failed one begins anew', async () => {
   const { cache, disposed, loads, acquire } = createCache({ cancelUnused: true });
   const left = acquire('left');

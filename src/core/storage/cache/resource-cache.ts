@@ -1,8 +1,11 @@
 /**
- * Loads a value. The signal fires when nobody needs it any more; a value that comes all the same is given up. A load that is
- * about to wait for long calls `makeRoom`, and the next one begins.
+ * Runs a part of a load that may take long. The next load begins meanwhile. Of one scope only one such part runs at a time, and
+ * that of what was asked for last comes first.
  */
-export type LoadResource<Value> = (signal: AbortSignal, makeRoom: () => void) => Promise<Value>;
+export type LongWork = <Result>(work: () => Promise<Result>) => Promise<Result>;
+
+/** Loads a value. The signal fires when nobody needs it any more; a value that comes all the same is given up. */
+export type LoadResource<Value> = (signal: AbortSignal, atLength: LongWork) => Promise<Value>;
 
 export type ResourceCacheOptions<Value> = {
   maxBytes?: number;
@@ -50,6 +53,8 @@ export class MediaResourceCache<Value extends { readonly bytes: number }> {
   private readyBytes = 0;
   private readonly queue: Entry<Value>[] = [];
   private running = 0;
+  /** The scopes in which long work runs, each with the loads that wait for its end. */
+  private readonly longWork = new Map<object, Map<Entry<Value>, () => void>>();
   private tick = 0;
   private readonly options: Required<Omit<ResourceCacheOptions<Value>, 'refsChanged'>> &
     Pick<ResourceCacheOptions<Value>, 'refsChanged'>;
@@ -184,7 +189,10 @@ export class MediaResourceCache<Value extends { readonly bytes: number }> {
       await this.options.mayLoad();
       if (entry.removed) throw unavailable();
       entry.controller = new AbortController();
-      const value = await entry.load(entry.controller.signal, makeRoom);
+      const value = await entry.load(entry.controller.signal, work => {
+        makeRoom();
+        return this.runLong(entry, work);
+      });
       if (entry.removed) {
         this.dispose(value);
       } else {
@@ -200,6 +208,23 @@ export class MediaResourceCache<Value extends { readonly bytes: number }> {
       entry.settle.reject(error as Error);
     }
     makeRoom();
+  }
+
+  private async runLong<Result>(entry: Entry<Value>, work: () => Promise<Result>): Promise<Result> {
+    const { scope } = entry;
+    const waiting = this.longWork.get(scope) ?? new Map<Entry<Value>, () => void>();
+    if (this.longWork.has(scope)) await new Promise<void>(begin => waiting.set(entry, begin));
+    else this.longWork.set(scope, waiting);
+    try {
+      return await work();
+    } finally {
+      const [next] = [...waiting].sort(([one], [other]) => other.used - one.used);
+      if (next) {
+        const [latest, begin] = next;
+        waiting.delete(latest);
+        begin();
+      } else this.longWork.delete(scope);
+    }
   }
 
   private tellRefs({ loaded, refs }: Entry<Value>): void {
