@@ -1,8 +1,15 @@
+import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import Database from 'better-sqlite3';
-import { expect, test, vi } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 
 // The phone's table, on the SQLite of this machine.
-const phone = new Database(':memory:');
+const folder = mkdtempSync(`${tmpdir()}/rivu-blobs-`);
+const phone = new Database(`${folder}/blobs.db`);
+afterAll(() => {
+  phone.close();
+  rmSync(folder, { recursive: true });
+});
 vi.mock('expo-sqlite', () => ({
   openDatabaseAsync: async () => ({
     execAsync: async (sql: string) => phone.exec(sql),
@@ -50,7 +57,7 @@ test('a phone lists and deletes what begins alike, and nothing of the others', a
 
 test('a phone gets the room of deleted media back', async () => {
   phone.pragma('max_page_count = 1000000');
-  const megabytes = () => (phone.pragma('page_count', { simple: true }) as number) / 256;
+  const megabytes = () => statSync(phone.name).size / 2 ** 20;
   for (let part = 0; part < 80; part++) {
     await blobTable.put('attachment', `film ${part < 40 ? 1 : 2}:${part}`, 'x'.repeat(2 ** 20));
   }

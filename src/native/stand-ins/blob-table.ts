@@ -69,8 +69,13 @@ async function shrink(): Promise<void> {
         const before = await freePages(db);
         if (before <= KEPT_PAGES) return false;
         await db.execAsync(`PRAGMA incremental_vacuum(${PAGES_AT_ONCE})`);
+        const left = await freePages(db);
         // The file of an earlier version stays as large as it is.
-        return (await freePages(db)) < before;
+        if (left === before) return false;
+        if (left > KEPT_PAGES) return true;
+        // Only now is the file cut on the disk. Without this it would be with the next 4 MB that are written.
+        await db.execAsync('PRAGMA wal_checkpoint');
+        return false;
       });
     }
   });
