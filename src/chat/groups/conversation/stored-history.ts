@@ -48,7 +48,10 @@ export function rewriteHistory(
       const after = noteLeftovers(before, fenceDeleted(update(before), publicKey, known));
       fenced.add(after);
       // The same words in other objects are no news either.
-      if (sameRecord(before, after)) return { before, after: before };
+      if (sameRecord(before, after)) {
+        fenced.add(before);
+        return { before, after: before };
+      }
       checkChanges(before, after, publicKey);
       // Until it is over nobody knows what is stored.
       chat.stored = undefined;
