@@ -6,6 +6,8 @@ import type { SocialLetter } from '@/model/envelopes/social-letter';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { appState } from '@/platform/app-state.memory';
+import type { Notice } from '@/platform/notices';
+import { notices } from '@/platform/notices.memory';
 import { type BadgeGroups, type BadgeHub, keepBadge, showBadgeUnkept } from './badge-keeper';
 import { badgeDeliveries, recordBadgeDelivery } from './delivered-list';
 
@@ -22,7 +24,7 @@ let elsewhere: number;
 let badge: number | undefined;
 let cleared: string[];
 const dialog = { contact: { publicKey: PEER, name: 'Анна' }, initialized: true, messages: [] as ChatMessage[] };
-let hub: BadgeHub & { closed: boolean; isCalling: boolean; server: string };
+let hub: BadgeHub & { closed: boolean; isCalling: boolean; server: string; blocked: ReadonlySet<string> };
 let groups: BadgeGroups & { online: boolean };
 let letters: readonly SocialLetter[];
 let keeper: ReturnType<typeof keepBadge>;
@@ -132,6 +134,16 @@ test('a letter to open together counts until it was seen', async () => {
   keeper.update();
   await pause(400);
   expect([badge, cleared.at(-1), reports.at(-1)!.read]).toEqual([3, event(6), [event(6)]]);
+
+  const other = 'c'.repeat(64);
+  letters = [...letters, { ...waiting, id: idOf(8), peer: other }];
+  keeper.update();
+  await pause(400);
+  expect(badge).toBe(4);
+  hub.blocked = new Set([other]);
+  keeper.update();
+  await pause(400);
+  expect([badge, cleared.at(-1)]).toEqual([3, `p:${other}:${idOf(8)}`]);
 });
 
 test('the notice of a message goes that its author has taken back', async () => {
@@ -152,7 +164,12 @@ test('work in the background withdraws what was read elsewhere, and shows no num
     await showBadgeUnkept({ ...hub, ...doubt }, groups, letters);
   }
   await showBadgeUnkept(hub, { ...groups, online: false }, letters);
+  notices.allowed = 'granted';
+  const call = { id: 'call', data: { call: idOf(4) } } as unknown as Notice;
+  await notices.show(call);
+  await showBadgeUnkept(hub, groups, letters);
   expect(badge).toBe(3);
+  await notices.withdraw([call.id]);
   await showBadgeUnkept(hub, groups, letters);
   expect(badge).toBe(0);
 });

@@ -3,6 +3,7 @@ import type { Identity } from '@/core/crypto/identity';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { appState } from '@/platform/app-state';
+import { notices } from '@/platform/notices';
 import { steadyTimers } from '@/platform/steady-timers';
 import { type ChatEvent, createChatNews, isEventRead } from './chat-news';
 import { watchBadgeDeliveries } from './delivered-list';
@@ -45,17 +46,25 @@ export async function showBadgeUnkept(
   letters: readonly SocialLetter[],
 ): Promise<void> {
   if (keepers > 0 || !hub.identity) return;
-  const { events } = createChatNews({ dialogs: hub.dialogs, groups: () => groups, letters: () => letters }).read();
-  await withdrawRead(hub.identity, events);
+  const chats = { dialogs: hub.dialogs, blocked: () => hub.blocked, groups: () => groups, letters: () => letters };
+  const read = await withdrawRead(hub.identity, createChatNews(chats).read().events);
   const count = countAll(hub, groups, letters);
-  // A phone that is told 0 withdraws all notices, that of a call as well.
-  const mayBeNone = hub.server === 'online' && groups?.online && !hub.isCalling;
-  if (count > 0 || mayBeNone) await setAppBadge(count);
+  const isSure = hub.server === 'online' && groups?.online && !hub.isCalling;
+  if (count > 0 || (isSure && !(await isAnythingTold(read)))) await setAppBadge(count);
 }
 
-async function withdrawRead({ publicKey }: Identity, events: readonly ChatEvent[]): Promise<void> {
+/**
+ * Whether a notice is there but for those of what was `read`. A phone that is told 0 withdraws them all, also that of a missed
+ * call that doesn't count: it was made before the user last looked, and heard of only now.
+ */
+async function isAnythingTold(read: readonly string[]): Promise<boolean> {
+  return (await notices.shown()).some(({ data }) => data.event === undefined || !read.includes(data.event));
+}
+
+async function withdrawRead({ publicKey }: Identity, events: readonly ChatEvent[]): Promise<readonly string[]> {
   const read = events.filter(({ isRead }) => isRead).map(({ id }) => id);
   if (read.length > 0) await clearReadNotifications(publicKey, read);
+  return read;
 }
 
 /**
@@ -76,10 +85,11 @@ export function keepBadge(
     const current = currentLetters();
     return current.letterOwner === hub.identity?.publicKey ? current.letters : [];
   };
-  const chats = { dialogs: hub.dialogs, groups, letters };
+  const chats = { dialogs: hub.dialogs, blocked: () => hub.blocked, groups, letters };
   const countUnread = () => countAll(hub, groups(), letters());
   const unannounced = createChatNews(chats);
   const unreported = createChatNews(chats);
+  let { blocked } = hub;
   let count = -1;
   let wasReady = false;
   /** How much more the server counts than this device; nothing before it has said so. */
@@ -156,6 +166,10 @@ export function keepBadge(
 
   function update(): void {
     if (!isOpen() || !hub.identity) return;
+    if (blocked !== hub.blocked) {
+      blocked = hub.blocked;
+      for (const news of [unannounced, unreported]) news.forget();
+    }
     const hasNews = clearRead();
     const now = countUnread();
     const hasBecomeReady = isReady() && !wasReady;

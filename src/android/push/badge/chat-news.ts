@@ -1,10 +1,10 @@
 import { isHex } from '@/basics/record-checks';
 import { groupNotificationId } from '@/chat/groups/conversation/notification-id';
-import { type SocialLetter, togetherNoticeUnread } from '@/model/envelopes/social-letter';
+import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { findMessage } from '@/model/messages/history-merge';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import type { AnyMessage, GroupMessage } from '@/model/messages/message-records';
-import type { UnreadGroups, UnreadHub } from './unread-sources';
+import { isUnseenLetter, type UnreadGroups, type UnreadHub } from './unread-sources';
 
 /** A phone holds far fewer notices, and what is older a server that knows this device has long been told. */
 const MOST_AT_FIRST = 100;
@@ -12,6 +12,7 @@ const MOST_AT_FIRST = 100;
 export type ChatEvent = { readonly id: string; readonly isRead: boolean };
 
 export type BadgeChats = Pick<UnreadHub, 'dialogs'> & {
+  blocked(): ReadonlySet<string>;
   groups(): UnreadGroups | undefined;
   letters(): readonly SocialLetter[];
 };
@@ -51,7 +52,8 @@ export function createChatNews(chats: BadgeChats) {
       }
       look(mailbox, chats.letters(), letter => {
         const { id, peer, mode } = letter;
-        return mode === 'together' ? { id: `p:${peer}:${id}`, isRead: !togetherNoticeUnread(letter) } : undefined;
+        const isRead = !isUnseenLetter(letter, chats.blocked());
+        return mode === 'together' ? { id: `p:${peer}:${id}`, isRead } : undefined;
       });
       return {
         events,
@@ -68,7 +70,7 @@ export function createChatNews(chats: BadgeChats) {
 }
 
 /** Whether the user has read the message or the letter of an event. */
-export function isEventRead({ dialogs, groups, letters }: BadgeChats, event: string): boolean {
+export function isEventRead({ dialogs, blocked, groups, letters }: BadgeChats, event: string): boolean {
   const [kind, chat = '', name = ''] = event.split(':');
   if (kind === 'g') {
     const isMeant = (message: GroupMessage) => message.author === name && groupNotificationId(chat, message) === event;
@@ -76,7 +78,7 @@ export function isEventRead({ dialogs, groups, letters }: BadgeChats, event: str
     return message !== undefined && isDone(message);
   }
   const letter = letters().find(({ id, peer, from }) => id === name && peer === chat && from === 'peer');
-  if (letter) return !togetherNoticeUnread(letter);
+  if (letter) return !isUnseenLetter(letter, blocked());
   const message = findMessage(dialogs.get(chat)?.messages ?? [], { id: name, from: 'peer' });
   return message !== undefined && isDone(message);
 }

@@ -65,7 +65,11 @@ export function unreadGroups(groups: UnreadGroups | undefined): AppUnreadSource[
 
 /** How many letters wait to be opened together. */
 export function unseenLetters({ blocked }: Pick<UnreadHub, 'blocked'>, letters: readonly SocialLetter[]): number {
-  return letters.filter(letter => togetherNoticeUnread(letter) && !blocked.has(letter.peer)).length;
+  return letters.filter(letter => isUnseenLetter(letter, blocked)).length;
+}
+
+export function isUnseenLetter(letter: SocialLetter, blocked: ReadonlySet<string>): boolean {
+  return togetherNoticeUnread(letter) && !blocked.has(letter.peer);
 }
 
 export const sumOf = (rows: readonly AppUnreadSource[]) => rows.reduce((sum, { count }) => sum + count, 0);
