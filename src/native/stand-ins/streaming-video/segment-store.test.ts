@@ -18,10 +18,12 @@ test('a segment that was only half stored when the app was killed can be stored 
   const older = await openSegmentStore(FOLDER);
   const { uri } = await older.add(0, new Uint8Array([1, 2, 3]));
   await files.write(uri, new Uint8Array([1, 2]));
+  // This run is killed, too, and has stored only the next one by then.
+  await (await openSegmentStore(FOLDER)).add(1, new Uint8Array([4]));
   const store = await openSegmentStore(FOLDER);
   expect(store.contiguous()).toBe(0);
   await store.add(0, new Uint8Array([1, 2, 3]));
-  expect(await store.measure()).toMatchObject({ actualBytes: 3, actualSegments: 1 });
+  expect(await store.measure()).toMatchObject({ actualBytes: 4, actualSegments: 2 });
 });
 
 test('nothing is left of a video that is removed while a segment is being stored', async () => {

@@ -24,8 +24,13 @@ export async function openSegmentStore(folder: string) {
   for (const { name, uri, size, modified } of entries) {
     const [, index, digest] = NAME.exec(name) ?? [];
     // What a run that was killed leaves of its last write is empty, or only the beginning.
-    const isWhole = size > 0 && (modified < lastWrite || (await digestOf(uri)) === digest);
-    if (digest && isWhole) held.set(Number(index), { index: Number(index), bytes: size, digest, uri });
+    if (!digest || !size) continue;
+    if (modified < lastWrite || (await digestOf(uri)) === digest) {
+      held.set(Number(index), { index: Number(index), bytes: size, digest, uri });
+    } else {
+      // Once others are stored after it, it would pass for whole.
+      await files.remove(uri);
+    }
   }
 
   let isRemoved = false;
