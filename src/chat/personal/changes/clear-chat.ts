@@ -18,10 +18,7 @@ export const clearChatOperations = {
       const unfinished = unfinishedFileWithdrawals(this.messages);
       try {
         const time = await clearLocalChat(this.peer, this.identity);
-        for (const { id } of unfinished) {
-          this.messageSendQueue.abortRunning(id);
-          this.messageDeletions.add(`${this.historyKey}:withdraw:${id}`);
-        }
+        for (const { id } of unfinished) this.messageSendQueue.abortRunning(id);
         // Not before: a chat that can't be cleared keeps its videos.
         stopStreamedVideos(
           this,
@@ -29,7 +26,8 @@ export const clearChatOperations = {
         );
         return time;
       } finally {
-        // What is marked as deleted by now stays deleted, also when the rest has failed.
+        // What is marked as deleted by now stays deleted, also when the rest has failed. Its files are taken back, too.
+        for (const { id } of unfinished) this.messageDeletions.add(`${this.historyKey}:withdraw:${id}`);
         await this.commit([]);
       }
     });
