@@ -5,6 +5,7 @@ import { raceAbort } from '@/basics/abort';
 import { ServerClient } from '@/net/api/client/server-client';
 import { appState } from '@/platform/app-state.memory';
 import { notices } from '@/platform/notices.memory';
+import { randomHex } from '../../../../server/testing/test-person';
 import { connectedHub, settled } from './hub.fixture';
 
 beforeEach(() => {
@@ -73,4 +74,15 @@ test('a push for a call is worth another attempt only while the server was not r
   refuse.mockRestore();
   expect(await hub.receiveNativeWake(pushFor('call'))).toBeUndefined();
   expect(hub.server).toBe('online');
+});
+
+test('a push during a call is not answered with what was read before it came', async () => {
+  const { hub, friends } = await connectedHub(['Boris']);
+  await hub.start();
+  await settled(hub);
+  friends[0]!.dialog(hub).conversation.hooks.call({ phase: 'active', session: randomHex(32), voice: true });
+  void hub.poll();
+  hub.wakeInbox();
+  expect(hub.nextReception).toBeDefined();
+  expect(await hub.receiveNativeWake(pushFor('call'))).toBeUndefined();
 });
