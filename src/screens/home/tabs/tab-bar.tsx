@@ -103,6 +103,8 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     justifyContent: 'center',
     paddingTop: uiSize(6),
+    // Beside an open chat, the German word for the settings would touch the edge.
+    paddingHorizontal: uiSize(3),
   },
   title: { fontSize: uiSize(12), fontWeight: '600' },
 });
