@@ -1,4 +1,4 @@
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -51,37 +51,52 @@ function AttachmentMenu({ attachments, hasContacts, more }: AttachmentMenuProps)
   const { isBusy, error, close, pick, show } = attachments;
   const insets = useScreenInsets();
   const card = useRef<View>(null);
+  const edge = useRef<View>(null);
+  // A wide window shows the contacts on the left of the chat.
+  const [chatLeft, setChatLeft] = useState(0);
   return (
-    <SequencedModal transparent animationType="fade" onRequestClose={close} onShow={() => focusInto(card.current)}>
-      <MenuBackdrop onDismiss={close} label={t('Закрыть')} />
-      <View ref={card} aria-modal style={[looks.card, { bottom: insets.bottom + ABOVE_COMPOSER }]}>
-        <AttachmentMenuSurface />
-        <View style={styles.header}>
-          <SectionText accessibilityRole="header" style={[styles.title, { color: colors.muted }]}>
-            {t('Прикрепить')}
-          </SectionText>
-          <CloseButton size={18} label={t('Закрыть')} onPress={close} style={styles.close} />
+    <>
+      <View
+        ref={edge}
+        collapsable={false}
+        onLayout={() => edge.current?.measureInWindow(left => setChatLeft(left))}
+        style={styles.edge}
+      />
+      <SequencedModal transparent animationType="fade" onRequestClose={close} onShow={() => focusInto(card.current)}>
+        <MenuBackdrop onDismiss={close} label={t('Закрыть')} />
+        <View
+          ref={card}
+          aria-modal
+          style={[looks.card, { left: chatLeft + uiSize(10), bottom: insets.bottom + ABOVE_COMPOSER }]}
+        >
+          <AttachmentMenuSurface />
+          <View style={styles.header}>
+            <SectionText accessibilityRole="header" style={[styles.title, { color: colors.muted }]}>
+              {t('Прикрепить')}
+            </SectionText>
+            <CloseButton size={18} label={t('Закрыть')} onPress={close} style={styles.close} />
+          </View>
+          <MenuRow title={t('Галерея')} icon="photo" disabled={isBusy} onPress={() => void pick()} />
+          {hasContacts && (
+            <MenuRow title={t('Контакты')} icon="people" disabled={isBusy} onPress={() => show('contacts')} />
+          )}
+          {more.map(({ title, icon, isShining, disabled, run }) => (
+            <MenuRow
+              key={title}
+              title={title}
+              icon={icon}
+              isShining={isShining}
+              disabled={isBusy || !!disabled}
+              onPress={() => {
+                close();
+                run();
+              }}
+            />
+          ))}
+          <Failure error={error} />
         </View>
-        <MenuRow title={t('Галерея')} icon="photo" disabled={isBusy} onPress={() => void pick()} />
-        {hasContacts && (
-          <MenuRow title={t('Контакты')} icon="people" disabled={isBusy} onPress={() => show('contacts')} />
-        )}
-        {more.map(({ title, icon, isShining, disabled, run }) => (
-          <MenuRow
-            key={title}
-            title={title}
-            icon={icon}
-            isShining={isShining}
-            disabled={isBusy || !!disabled}
-            onPress={() => {
-              close();
-              run();
-            }}
-          />
-        ))}
-        <Failure error={error} />
-      </View>
-    </SequencedModal>
+      </SequencedModal>
+    </>
   );
 }
 
@@ -121,7 +136,6 @@ const ABOVE_COMPOSER = uiSize(72);
 const looks = themedStyles(() => ({
   card: {
     position: 'absolute',
-    left: uiSize(10),
     width: uiSize(230),
     paddingBottom: uiSize(8),
     borderRadius: uiSize(20),
@@ -133,6 +147,7 @@ const looks = themedStyles(() => ({
 }));
 
 const styles = StyleSheet.create({
+  edge: { position: 'absolute', left: 0 },
   header: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', paddingLeft: uiSize(16) },
   title: { fontSize: uiSize(13), fontWeight: '600' },
   close: { width: uiSize(44), height: uiSize(44) },
