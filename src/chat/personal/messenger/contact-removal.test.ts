@@ -17,12 +17,14 @@ beforeEach(() => resetDevice());
 test('a contact whose pairing has ended leaves nothing in the hub', async () => {
   const hub = await startedHub();
   const [removed, other] = [addDialog(hub, 'a'), addDialog(hub, 'b')];
+  const alerts = hub.alerts.record();
   for (const { peer } of [removed, other]) {
     hub.reads.set(peer, 1);
-    hub.homeMessageAlerts.set(peer, { text: 1, voice: 0 });
+    alerts.homeMessageAlerts.set(peer, { text: 1, voice: 0 });
     hub.presence.set(peer, { state: 'online' });
     hub.pendingIncomingPeers.add(peer);
   }
+  hub.alerts.load(alerts);
   Object.assign(hub, {
     active: removed.peer,
     visiblePeer: removed.peer,
@@ -35,7 +37,8 @@ test('a contact whose pairing has ended leaves nothing in the hub', async () => 
   await vi.waitFor(() => expect(hub.dropped.size).toBe(0));
   expect(removed.closeAndWait).toHaveBeenCalledOnce();
   expect(hub).toMatchObject({ active: undefined, visiblePeer: undefined, upgrading: undefined, attempt: attempt + 1 });
-  for (const held of [hub.dialogs, hub.reads, hub.homeMessageAlerts, hub.presence, hub.pendingIncomingPeers]) {
+  const { homeMessageAlerts } = hub.alerts.record();
+  for (const held of [hub.dialogs, hub.reads, homeMessageAlerts, hub.presence, hub.pendingIncomingPeers]) {
     expect([...held.keys()]).toEqual([other.peer]);
   }
 });

@@ -23,10 +23,9 @@ export const contactRemovalOperations = {
     this.logs = this.logs.filter(call => call.peer !== peer);
     // The pairing is over. Under the same name the server would take the deletion of a later one for a repeat.
     this.deletionRequests.delete(peer);
-    for (const marks of [this.reads, this.dismissedCallFailures, this.homePeerSeenAt, this.homeVoiceSeenAt]) {
-      marks.delete(peer);
-    }
-    if (this.homeMessageAlerts.delete(peer)) this.homeAlertsRevision++;
+    this.reads.delete(peer);
+    this.dismissedCallFailures.delete(peer);
+    this.alerts.forget(peer);
     this.toast = '';
     this.heartbeatAt = 0;
     const rest = finishDrop(this, conversation).finally(() => this.dropped.delete(peer));

@@ -102,7 +102,7 @@ test('what was never announced as unread counts as read when a history is first 
   expect((await startedHub()).reads.get(known.peer)).toBe(12);
 
   const announced = addDialog(hub, 'b', { messages });
-  hub.homeMessageAlerts.set(announced.peer, { text: 1, voice: 0 });
+  hub.alerts.load({ ...hub.alerts.record(), homeMessageAlerts: new Map([[announced.peer, { text: 1, voice: 0 }]]) });
   await hub.initializeDialog(announced.dialog);
   expect(hub.reads.get(announced.peer)).toBe(0);
 });

@@ -101,7 +101,7 @@ async function initialize(hub: Messenger, dialog: Dialog): Promise<void> {
     assertPaired();
     if (!hub.reads.has(peer)) {
       // What is loaded for the first time, with nothing announced as unread, was read before such marks were kept.
-      hub.reads.set(peer, hub.homeMessageAlerts.get(peer)?.text ? 0 : latestReceipt(dialog.messages));
+      hub.reads.set(peer, hub.alerts.remembered(peer)?.text ? 0 : latestReceipt(dialog.messages));
       // At once: otherwise the next start would take for read what comes now, right before the app is killed.
       hub.saveLocal().catch(() => {});
     }
@@ -111,7 +111,7 @@ async function initialize(hub: Messenger, dialog: Dialog): Promise<void> {
     dialog.initialized = true;
     hub.historyFailures.delete(dialog);
     if (hub.visiblePeer === peer) hub.markRead(peer);
-    if (hub.rememberHomeMessageAlerts(peer)) hub.saveLocal().catch(() => {});
+    if (hub.alerts.rememberHomeMessageAlerts(peer)) hub.saveLocal().catch(() => {});
     // After a start one chat comes after the other: only who waits for this one needs to see it at once.
     if (hub.chatHistoryRequest?.peer === peer || hub.visiblePeer === peer) hub.emit();
     else hub.emitSoon();

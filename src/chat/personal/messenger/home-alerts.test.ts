@@ -61,7 +61,7 @@ test.each<[what: string, message: ChatMessage, text: number, voice: number]>([
   const hub = await startHub();
   const { peer } = addDialog(hub, 'a', { initialized: true, messages: [message] });
   hub.reads.set(peer, 100);
-  hub.homePeerSeenAt.set(peer, 50);
+  hub.alerts.load({ ...hub.alerts.record(), homePeerSeenAt: new Map([[peer, 50]]) });
   expect(hub.homeAlerts(peer)).toEqual({ text: texts, voice: voices, missed: 0 });
 });
 
@@ -100,8 +100,8 @@ test('what was seen stays seen, for one contact or for all', async () => {
   hub.logs = [missedCall(anna, 95), missedCall(boris, 95)];
   for (const peer of [anna, boris]) {
     hub.reads.set(peer, 1);
-    expect(hub.rememberHomeMessageAlerts(peer)).toBe(true);
-    expect(hub.rememberHomeMessageAlerts(peer)).toBe(false);
+    expect(hub.alerts.rememberHomeMessageAlerts(peer)).toBe(true);
+    expect(hub.alerts.rememberHomeMessageAlerts(peer)).toBe(false);
   }
   const counts = () =>
     [anna, boris].map(peer => hub.homeAlerts(peer)).map(({ text: texts, missed }) => [texts, missed]);
@@ -130,7 +130,7 @@ test('what was seen stays seen, for one contact or for all', async () => {
     [0, 0],
   ]);
 
-  const next = await startHub();
+  const next = (await startHub()).alerts.record();
   expect([next.homeAlertsSeenAt, [...next.homeMessageAlerts]]).toEqual([100, []]);
 });
 
@@ -139,7 +139,8 @@ test('before its chat is loaded a contact shows what was counted last, in the sa
   const hub = await startHub();
   const { dialog, peer } = addDialog(hub, 'e', { contact: person('e', { pairEpoch: epoch }) });
   await setPairState(me.publicKey, peer, { epoch, active: true, cleaned: true });
-  hub.homeMessageAlerts.set(peer, { text: 2, voice: 1, epoch });
+  const homeMessageAlerts = new Map([[peer, { text: 2, voice: 1, epoch }]]);
+  hub.alerts.load({ ...hub.alerts.record(), homeMessageAlerts });
   hub.logs = [missedCall(peer, 5)];
   expect(hub.homeAlerts(peer)).toEqual({ text: 2, voice: 1, missed: 1 });
   hub.blocked = new Set([peer]);
@@ -167,20 +168,20 @@ test('without a server the news is counted from the disk, and a history that can
 
   const hub = await startHub();
   hub.blocked = new Set([blocked]);
-  await hub.restoreOfflineHomeAlerts();
-  expect(hub.homeMessageAlerts.size).toBe(0);
+  await hub.offlineAlerts.restoreOfflineHomeAlerts();
+  expect(hub.alerts.record().homeMessageAlerts.size).toBe(0);
 
   hub.server = 'offline';
-  await hub.restoreOfflineHomeAlerts();
-  expect([...hub.homeMessageAlerts]).toEqual([[anna, { text: 1, voice: 1 }]]);
+  await hub.offlineAlerts.restoreOfflineHomeAlerts();
+  expect([...hub.alerts.record().homeMessageAlerts]).toEqual([[anna, { text: 1, voice: 1 }]]);
   expect(hub.homeAlerts(anna)).toEqual({ text: 1, voice: 1, missed: 0 });
 
   device.disk.delete(keyOf(boris));
   await store(boris);
-  await hub.restoreOfflineHomeAlerts();
+  await hub.offlineAlerts.restoreOfflineHomeAlerts();
   expect(hub.homeAlerts(boris).text).toBe(0);
   vi.useFakeTimers({ now: Date.now() + MINUTE, toFake: ['Date'] });
-  await hub.restoreOfflineHomeAlerts();
+  await hub.offlineAlerts.restoreOfflineHomeAlerts();
   expect(hub.homeAlerts(boris)).toEqual({ text: 1, voice: 1, missed: 0 });
-  expect([...(await startHub()).homeMessageAlerts.keys()]).toEqual([anna, boris]);
+  expect([...(await startHub()).alerts.record().homeMessageAlerts.keys()]).toEqual([anna, boris]);
 });

@@ -2,15 +2,23 @@ import { sharedTime } from '@/basics/shared-time';
 import { isMissedCall } from '@/calls/state/call-log-entry';
 import { pairEpoch, pairState } from '@/core/storage/history/pair-state';
 import { quietActivityKeys } from '@/model/activities/quiet-activities';
+import type { Contact } from '@/model/contacts/contact-record';
 import { markSocialHomeSeen } from '@/model/envelopes/letter-store';
 import { LOCATION_HIDE_DELAY_MS, locationVisible } from '@/model/messages/live-location';
 import type { ChatMessage } from '@/model/messages/message-records';
-import type { Messenger } from './messenger';
+import type { HubCore } from './hub-core';
+import type { HomeMessageAlert, LocalRecord, Times } from './local-record-format';
 
 /** What came since the user last looked. */
 export type HomeAlertCounts = { readonly text: number; readonly voice: number; readonly missed: number };
 
 export type MessageCounts = Pick<HomeAlertCounts, 'text' | 'voice'>;
+
+/** What is known of the alerts at the next start. */
+export type AlertsRecord = Pick<
+  LocalRecord,
+  'homeAlertsSeenAt' | 'homeCallAlertsSeenAt' | 'homePeerSeenAt' | 'homeVoiceSeenAt' | 'homeMessageAlerts'
+>;
 
 /** Up to which times the messages of a contact don't count. */
 type SeenMarks = { readonly all: number; readonly texts: number; readonly voices: number };
@@ -29,17 +37,160 @@ const NONE: MessageCounts = { text: 0, voice: 0 };
 const counted = new WeakMap<readonly ChatMessage[], Counted>();
 const quiet = new WeakMap<readonly ChatMessage[], ReadonlySet<string>>();
 
-export const homeAlertsOperations = {
-  homeAlerts(this: Messenger, peer: string): HomeAlertCounts {
-    const { text, voice } = unseenMessages(this, peer);
+/** What the home screen shows as new of each contact. The user has seen all of it up to certain times. */
+export class HomeAlerts {
+  /** For all contacts, for missed calls, and for one contact. */
+  private homeAlertsSeenAt = 0;
+  private homeCallAlertsSeenAt = 0;
+  private homePeerSeenAt: Times = new Map();
+  private homeVoiceSeenAt: Times = new Map();
+  /** What is shown of chats that are not loaded. */
+  private homeMessageAlerts = new Map<string, HomeMessageAlert>();
+  /** Rises with every change of `homeMessageAlerts`; the second is the value that was last stored. */
+  private revision = 0;
+  private savedRevision = 0;
+
+  constructor(private readonly hub: HubCore) {}
+
+  /** What came last has yet to be stored. */
+  get hasUnsaved(): boolean {
+    return this.savedRevision < this.revision;
+  }
+
+  load(record: AlertsRecord): void {
+    this.homeAlertsSeenAt = record.homeAlertsSeenAt;
+    this.homeCallAlertsSeenAt = record.homeCallAlertsSeenAt;
+    this.homePeerSeenAt = record.homePeerSeenAt;
+    this.homeVoiceSeenAt = record.homeVoiceSeenAt;
+    this.homeMessageAlerts = record.homeMessageAlerts;
+  }
+
+  /** A copy to be stored. */
+  record(): AlertsRecord {
+    return {
+      homeAlertsSeenAt: this.homeAlertsSeenAt,
+      homeCallAlertsSeenAt: this.homeCallAlertsSeenAt,
+      homePeerSeenAt: new Map(this.homePeerSeenAt),
+      homeVoiceSeenAt: new Map(this.homeVoiceSeenAt),
+      homeMessageAlerts: new Map(this.homeMessageAlerts),
+    };
+  }
+
+  /** Gives what is to be called when the record of this moment was stored. */
+  beginSave(): () => void {
+    const { revision } = this;
+    return () => {
+      this.savedRevision = Math.max(this.savedRevision, revision);
+    };
+  }
+
+  homeAlerts(peer: string): HomeAlertCounts {
+    const { text, voice } = this.unseenMessages(peer);
     return { text, voice, missed: this.missedHomeCalls(peer) };
-  },
+  }
+
+  missedHomeCalls(peer: string): number {
+    const seenAt = sharedTime(
+      Math.max(this.homeAlertsSeenAt, this.homeCallAlertsSeenAt, this.homePeerSeenAt.get(peer) ?? 0),
+    );
+    return this.hub.logs.filter(call => call.peer === peer && call.time > seenAt && call.incoming && isMissedCall(call))
+      .length;
+  }
+
+  /** What was last noted of a contact's messages. */
+  remembered(peer: string): HomeMessageAlert | undefined {
+    return this.homeMessageAlerts.get(peer);
+  }
+
+  /** Notes what the home screen shows of an open chat, for the next start. Whether that is news: then save the record. */
+  rememberHomeMessageAlerts(peer: string): boolean {
+    const dialog = this.hub.dialogs.get(peer);
+    if (!dialog?.initialized) return false;
+    const { text, voice } = this.messageHomeAlerts(peer, dialog.messages);
+    const epoch = dialog.contact.pairEpoch;
+    const known = this.homeMessageAlerts.get(peer);
+    const isKnown = known ? known.text === text && known.voice === voice && known.epoch === epoch : !text && !voice;
+    if (isKnown) return false;
+    this.remember(peer, { text, voice, epoch });
+    return true;
+  }
+
+  /** Notes what is new in a chat that isn't open. */
+  rememberStoredMessages({ publicKey: peer, pairEpoch: epoch }: Contact, messages: readonly ChatMessage[]): void {
+    this.remember(peer, { ...this.messageHomeAlerts(peer, messages, true), epoch });
+  }
+
+  /** The user has seen what came from a contact, or from everybody. */
+  dismissHomeAlerts(peer?: string): void {
+    const { identity } = this.hub;
+    if (identity) markSocialHomeSeen(identity, peer).catch(() => {});
+    const now = Date.now();
+    if (peer === undefined) {
+      this.homeAlertsSeenAt = Math.max(now, this.homeAlertsSeenAt);
+      if (this.homeMessageAlerts.size > 0) this.revision++;
+      this.homeMessageAlerts.clear();
+    } else {
+      this.homePeerSeenAt.set(peer, Math.max(now, this.homePeerSeenAt.get(peer) ?? 0));
+      this.remember(peer, { ...NONE, epoch: identity && pairEpoch(identity.publicKey, peer) });
+    }
+    this.saveAndShow();
+  }
+
+  /** The list of calls is on screen: its missed calls are no news any more. */
+  dismissHomeCallAlerts(): void {
+    this.homeCallAlertsSeenAt = Math.max(Date.now(), this.homeCallAlertsSeenAt);
+    this.saveAndShow();
+  }
+
+  /** Changes the times up to which the user has seen what came from a contact. */
+  changeMarks(peer: string, change: (mark: number) => number): void {
+    this.homeAlertsSeenAt = change(this.homeAlertsSeenAt);
+    this.homeCallAlertsSeenAt = change(this.homeCallAlertsSeenAt);
+    for (const marks of [this.homePeerSeenAt, this.homeVoiceSeenAt]) {
+      const mark = marks.get(peer);
+      if (mark !== undefined) marks.set(peer, change(mark));
+    }
+  }
+
+  forget(peer: string): void {
+    this.homePeerSeenAt.delete(peer);
+    this.homeVoiceSeenAt.delete(peer);
+    if (this.homeMessageAlerts.delete(peer)) this.revision++;
+  }
+
+  /** The messages that raise no notice and don't count, by author and id with a colon between. */
+  quietActivities(peer: string, messages: readonly ChatMessage[]): ReadonlySet<string> {
+    const own = this.hub.identity?.publicKey;
+    const known = quiet.get(messages);
+    if (known || !own) return known ?? new Set();
+    // Nearly no chat has activities, whose texts all end with a brace.
+    const mayHaveSome = messages.some(({ text }) => text.endsWith('}'));
+    const entries = mayHaveSome
+      ? messages.map(message => ({ message, author: message.from === 'me' ? own : peer }))
+      : [];
+    const keys = quietActivityKeys(entries, [own, peer]);
+    quiet.set(messages, keys);
+    return keys;
+  }
+
+  /** From the open chat, or what was stored of it. Nothing of a blocked contact, or of a pairing that is over. */
+  private unseenMessages(peer: string): MessageCounts {
+    const { dialogs, identity, blocked } = this.hub;
+    const dialog = dialogs.get(peer);
+    const stored = this.homeMessageAlerts.get(peer);
+    const pair = identity && pairState(identity.publicKey, peer);
+    const epoch = dialog?.initialized ? dialog.contact.pairEpoch : stored?.epoch;
+    const isPaired = !pair || (pair.active && pair.cleaned && pair.epoch === epoch);
+    if (blocked.has(peer) || !isPaired) return NONE;
+    if (dialog?.initialized) return this.messageHomeAlerts(peer, dialog.messages);
+    return stored && (!dialog || dialog.contact.pairEpoch === epoch) ? stored : NONE;
+  }
 
   /** Without a read mark no texts of an open chat count, but all of one that is read from the disk while `offline`. */
-  messageHomeAlerts(this: Messenger, peer: string, messages: readonly ChatMessage[], offline = false): MessageCounts {
+  private messageHomeAlerts(peer: string, messages: readonly ChatMessage[], offline = false): MessageCounts {
     const marks: SeenMarks = {
       all: Math.max(this.homeAlertsSeenAt, this.homePeerSeenAt.get(peer) ?? 0),
-      texts: this.reads.get(peer) ?? (offline ? 0 : Number.POSITIVE_INFINITY),
+      texts: this.hub.reads.get(peer) ?? (offline ? 0 : Number.POSITIVE_INFINITY),
       voices: this.homeVoiceSeenAt.get(peer) ?? 0,
     };
     const now = sharedTime();
@@ -62,79 +213,22 @@ export const homeAlertsOperations = {
     const counts = { text, voice };
     counted.set(messages, { counts, marks, from: now, until });
     return counts;
-  },
+  }
 
-  /** Notes what the home screen shows of an open chat, for the next start. Whether that is news: then save the record. */
-  rememberHomeMessageAlerts(this: Messenger, peer: string): boolean {
-    const dialog = this.dialogs.get(peer);
-    if (!dialog?.initialized) return false;
-    const { text, voice } = this.messageHomeAlerts(peer, dialog.messages);
-    const epoch = dialog.contact.pairEpoch;
-    const known = this.homeMessageAlerts.get(peer);
-    const isKnown = known ? known.text === text && known.voice === voice && known.epoch === epoch : !text && !voice;
-    if (isKnown) return false;
-    this.homeMessageAlerts.set(peer, { text, voice, epoch });
-    this.homeAlertsRevision++;
-    return true;
-  },
+  private remember(peer: string, alert: HomeMessageAlert): void {
+    this.homeMessageAlerts.set(peer, alert);
+    this.revision++;
+  }
 
-  /** The user has seen what came from a contact, or from everybody. */
-  dismissHomeAlerts(this: Messenger, peer?: string): void {
-    const { identity } = this;
-    if (identity) markSocialHomeSeen(identity, peer).catch(() => {});
-    const now = Date.now();
-    if (peer === undefined) {
-      this.homeAlertsSeenAt = Math.max(now, this.homeAlertsSeenAt);
-      if (this.homeMessageAlerts.size > 0) this.homeAlertsRevision++;
-      this.homeMessageAlerts.clear();
-    } else {
-      this.homePeerSeenAt.set(peer, Math.max(now, this.homePeerSeenAt.get(peer) ?? 0));
-      this.homeMessageAlerts.set(peer, { ...NONE, epoch: identity && pairEpoch(identity.publicKey, peer) });
-      this.homeAlertsRevision++;
-    }
-    this.saveLocal().catch(() => {});
-    this.emit();
-  },
-
-  /** The messages that raise no notice and don't count, by author and id with a colon between. */
-  quietActivities(this: Messenger, peer: string, messages: readonly ChatMessage[]): ReadonlySet<string> {
-    const own = this.identity?.publicKey;
-    const known = quiet.get(messages);
-    if (known || !own) return known ?? new Set();
-    // Nearly no chat has activities, whose texts all end with a brace.
-    const mayHaveSome = messages.some(({ text }) => text.endsWith('}'));
-    const entries = mayHaveSome
-      ? messages.map(message => ({ message, author: message.from === 'me' ? own : peer }))
-      : [];
-    const keys = quietActivityKeys(entries, [own, peer]);
-    quiet.set(messages, keys);
-    return keys;
-  },
-
-  missedHomeCalls(this: Messenger, peer: string): number {
-    const seenAt = sharedTime(
-      Math.max(this.homeAlertsSeenAt, this.homeCallAlertsSeenAt, this.homePeerSeenAt.get(peer) ?? 0),
-    );
-    return this.logs.filter(call => call.peer === peer && call.time > seenAt && call.incoming && isMissedCall(call))
-      .length;
-  },
-};
+  private saveAndShow(): void {
+    this.hub.saveLocal().catch(() => {});
+    this.hub.emit();
+  }
+}
 
 /** When a message came to this device, as far as that is known. */
 export function receiptTime({ receivedAt, time }: ChatMessage): number {
   return receivedAt ?? time;
-}
-
-/** From the open chat, or what was stored of it. Nothing of a blocked contact, or of a pairing that is over. */
-function unseenMessages(hub: Messenger, peer: string): MessageCounts {
-  const dialog = hub.dialogs.get(peer);
-  const stored = hub.homeMessageAlerts.get(peer);
-  const pair = hub.identity && pairState(hub.identity.publicKey, peer);
-  const epoch = dialog?.initialized ? dialog.contact.pairEpoch : stored?.epoch;
-  const isPaired = !pair || (pair.active && pair.cleaned && pair.epoch === epoch);
-  if (hub.blocked.has(peer) || !isPaired) return NONE;
-  if (dialog?.initialized) return hub.messageHomeAlerts(peer, dialog.messages);
-  return stored && (!dialog || dialog.contact.pairEpoch === epoch) ? stored : NONE;
 }
 
 function isSame(one: SeenMarks, other: SeenMarks): boolean {

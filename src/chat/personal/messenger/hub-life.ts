@@ -19,7 +19,12 @@ export const hubLifeOperations = {
     const identity = await getIdentity();
     const [blocked, record] = await Promise.all([readBlockedContacts(), readLocalRecord(identity)]);
     if (this.closed) return;
-    Object.assign(this, record);
+    this.logs = record.logs;
+    this.reads = record.reads;
+    this.dismissedCallFailures = record.dismissedCallFailures;
+    this.matchNoticeSeen = record.matchNoticeSeen;
+    this.matchHomeSeen = record.matchHomeSeen;
+    this.alerts.load(record);
     this.blocked = new Set(blocked.map(({ publicKey }) => publicKey));
     this.identity = identity;
     this.system = systemCalls(this);

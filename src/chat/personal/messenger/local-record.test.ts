@@ -49,8 +49,9 @@ test('calls, read marks and alerts are there again at the next start, damaged en
   const hub = await startedHub();
   expect(hub.logs).toEqual([call('1')]);
   expect([...hub.reads]).toEqual([[anna, 5]]);
-  expect(hub.homeAlertsSeenAt).toBe(0);
-  expect([...hub.homeMessageAlerts]).toEqual([[anna, { text: 2, voice: 1, epoch }]]);
+  const alerts = hub.alerts.record();
+  expect(alerts.homeAlertsSeenAt).toBe(0);
+  expect([...alerts.homeMessageAlerts]).toEqual([[anna, { text: 2, voice: 1, epoch }]]);
   expect([...hub.matchNoticeSeen]).toEqual([[epoch, 7]]);
 });
 
@@ -89,10 +90,12 @@ test('a save that began before a contact was removed brings nothing of them back
   const owner = hub.publicKey!;
   for (const peer of [anna, boris]) await setPairState(owner, peer, { epoch, active: true, cleaned: true });
   hub.logs = [call('1'), call('2', { peer: boris })];
-  for (const marks of [hub.reads, hub.homePeerSeenAt, hub.homeVoiceSeenAt, hub.dismissedCallFailures]) {
+  const alerts = hub.alerts.record();
+  for (const marks of [hub.reads, alerts.homePeerSeenAt, alerts.homeVoiceSeenAt, hub.dismissedCallFailures]) {
     marks.set(anna, 1).set(boris, 1);
   }
-  hub.homeMessageAlerts.set(anna, { text: 1, voice: 0, epoch }).set(boris, { text: 1, voice: 0, epoch });
+  alerts.homeMessageAlerts.set(anna, { text: 1, voice: 0, epoch }).set(boris, { text: 1, voice: 0, epoch });
+  hub.alerts.load(alerts);
 
   const removal = setPairState(owner, anna, { epoch: 'f'.repeat(32), active: true, cleaned: true });
   const save = hub.saveLocal();

@@ -13,7 +13,8 @@ import type { Messenger } from './messenger';
 export type RecordSnapshot = {
   readonly identity: Identity;
   readonly record: LocalRecord;
-  readonly alertsRevision: number;
+  /** To be called once it is stored. */
+  readonly noteSaved: () => void;
   /** The pairing in which each contact's part was recorded. */
   readonly epochs: ReadonlyMap<string, string | undefined>;
 };
@@ -46,7 +47,7 @@ async function saveNext(hub: Messenger): Promise<void> {
   hub.nextSave = undefined;
   hub.unsavedRecord = undefined;
   await store(snapshot);
-  hub.savedHomeAlertsRevision = Math.max(hub.savedHomeAlertsRevision, snapshot.alertsRevision);
+  snapshot.noteSaved();
 }
 
 function takeSnapshot(hub: Messenger, identity: Identity): RecordSnapshot {
@@ -54,11 +55,7 @@ function takeSnapshot(hub: Messenger, identity: Identity): RecordSnapshot {
     logs: callsToStore(hub),
     reads: new Map(hub.reads),
     dismissedCallFailures: new Map(hub.dismissedCallFailures),
-    homeAlertsSeenAt: hub.homeAlertsSeenAt,
-    homeCallAlertsSeenAt: hub.homeCallAlertsSeenAt,
-    homePeerSeenAt: new Map(hub.homePeerSeenAt),
-    homeVoiceSeenAt: new Map(hub.homeVoiceSeenAt),
-    homeMessageAlerts: new Map(hub.homeMessageAlerts),
+    ...hub.alerts.record(),
     matchNoticeSeen: hub.matchNoticeSeen,
     matchHomeSeen: hub.matchHomeSeen,
   };
@@ -74,7 +71,7 @@ function takeSnapshot(hub: Messenger, identity: Identity): RecordSnapshot {
   return {
     identity,
     record,
-    alertsRevision: hub.homeAlertsRevision,
+    noteSaved: hub.alerts.beginSave(),
     epochs: new Map([...peers].map(peer => [peer, epochOf(peer)])),
   };
 }

@@ -30,12 +30,12 @@ import { callLogOperations } from './call-log';
 import { contactRemovalOperations } from './contact-removal';
 import type { Dialog } from './dialog';
 import { historyHydrationOperations } from './history-hydration';
-import { homeAlertsOperations } from './home-alerts';
+import { HomeAlerts } from './home-alerts';
 import { hubLifeOperations } from './hub-life';
 import { localRecordOperations, type RecordSnapshot } from './local-record';
-import type { HomeMessageAlert, Times } from './local-record-format';
+import type { Times } from './local-record-format';
 import { messageNoticeOperations } from './message-notice';
-import { offlineAlertsOperations } from './offline-alerts';
+import { OfflineAlerts } from './offline-alerts';
 import { readMarksOperations } from './read-marks';
 import { screenRequestsOperations } from './screen-requests';
 
@@ -51,8 +51,6 @@ const areas = [
   localRecordOperations,
   contactRemovalOperations,
   blockedContactsOperations,
-  homeAlertsOperations,
-  offlineAlertsOperations,
   messageNoticeOperations,
   screenRequestsOperations,
   wakeRequestsOperations,
@@ -126,18 +124,6 @@ export class Messenger {
   /** Up to which time the failures to call a contact were dismissed. */
   dismissedCallFailures: Times = new Map();
 
-  /** Up to which time the home screen's alerts were seen: all, missed calls, and those of one contact. */
-  homeAlertsSeenAt = 0;
-  homeCallAlertsSeenAt = 0;
-  homePeerSeenAt: Times = new Map();
-  homeVoiceSeenAt: Times = new Map();
-  /** What the home screen shows of chats that are not loaded. */
-  homeMessageAlerts: Map<string, HomeMessageAlert> = new Map();
-  /** Rises with every change of `homeMessageAlerts`; the second is the value that was last stored. */
-  homeAlertsRevision = 0;
-  savedHomeAlertsRevision = 0;
-  readonly failedHomeAlertsReadAt = new Map<string, number>();
-  offlineAlertsWork?: Promise<void> | undefined;
   matchNoticeSeen: Times = new Map();
   matchHomeSeen: Times = new Map();
   /** Settles with the last save that was asked for, and never fails. */
@@ -203,6 +189,9 @@ export class Messenger {
 
   /** Ends what `start` began. */
   readonly watches: (() => void)[] = [];
+
+  readonly alerts = new HomeAlerts(this);
+  readonly offlineAlerts = new OfflineAlerts(this);
 
   /** `changed` is called on every change that screens must see; `sound` plays an alert, by the contact's own switch. */
   constructor(

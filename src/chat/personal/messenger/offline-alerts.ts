@@ -3,67 +3,75 @@ import { assertPairWritable } from '@/core/storage/history/pair-state';
 import { listContacts } from '@/model/contacts/contact-list';
 import type { Contact } from '@/model/contacts/contact-record';
 import { loadLocalChatMessages } from '@/model/messages/local/chat-loaders';
-import type { Messenger } from './messenger';
+import type { HomeAlerts } from './home-alerts';
+import type { HubCore } from './hub-core';
 import { latestReceipt } from './read-marks';
 
 const READ_AGAIN_MS = 60_000;
 
-export const offlineAlertsOperations = {
-  /** Without a server no chat is opened: what is new in them is then counted from the disk, once. */
-  restoreOfflineHomeAlerts(this: Messenger): Promise<void> {
-    this.offlineAlertsWork ??= restoreAll(this)
+/** Without a server no chat is opened: what is new in them is then counted from the disk, once. */
+export class OfflineAlerts {
+  /** When a history could last not be read. */
+  private readonly failedReadAt = new Map<string, number>();
+  private work: Promise<void> | undefined;
+
+  constructor(private readonly hub: HubCore & { readonly alerts: HomeAlerts }) {}
+
+  restoreOfflineHomeAlerts(): Promise<void> {
+    this.work ??= this.restoreAll()
       .catch(() => {})
       .finally(() => {
-        this.offlineAlertsWork = undefined;
+        this.work = undefined;
       });
-    return this.offlineAlertsWork;
-  },
-};
+    return this.work;
+  }
 
-async function restoreAll(hub: Messenger): Promise<void> {
-  const { identity } = hub;
-  const isCurrent = () =>
-    !hub.closed &&
-    hub.identity === identity &&
-    (hub.server === 'offline' || hub.server === 'unconfigured') &&
-    messagePresenceVisible() &&
-    !hub.active &&
-    !hub.upgrading;
-  if (!identity || !isCurrent()) return;
-  for (const contact of await listContacts()) {
-    if (!isCurrent()) return;
-    if (!isMissing(hub, contact) || hasJustFailed(hub, contact)) continue;
-    try {
-      await restore(hub, identity.publicKey, contact, isCurrent);
-    } catch {
-      if (isCurrent()) hub.failedHomeAlertsReadAt.set(contact.publicKey, Date.now());
+  private async restoreAll(): Promise<void> {
+    const { hub } = this;
+    const { identity } = hub;
+    const isCurrent = () =>
+      !hub.closed &&
+      hub.identity === identity &&
+      (hub.server === 'offline' || hub.server === 'unconfigured') &&
+      messagePresenceVisible() &&
+      !hub.isCalling;
+    if (!identity || !isCurrent()) return;
+    for (const contact of await listContacts()) {
+      if (!isCurrent()) return;
+      if (!this.isMissing(contact) || this.hasJustFailed(contact)) continue;
+      try {
+        await this.restore(identity.publicKey, contact, isCurrent);
+      } catch {
+        if (isCurrent()) this.failedReadAt.set(contact.publicKey, Date.now());
+      }
     }
+    if (isCurrent() && hub.alerts.hasUnsaved) await hub.saveLocal();
   }
-  if (isCurrent() && hub.savedHomeAlertsRevision < hub.homeAlertsRevision) await hub.saveLocal();
-}
 
-function isMissing(hub: Messenger, { publicKey: peer }: Contact): boolean {
-  return !hub.homeMessageAlerts.has(peer) && !hub.blocked.has(peer) && !hub.dialogs.get(peer)?.initialized;
-}
-
-function hasJustFailed(hub: Messenger, { publicKey: peer }: Contact): boolean {
-  const age = Date.now() - (hub.failedHomeAlertsReadAt.get(peer) ?? Number.NEGATIVE_INFINITY);
-  return age >= 0 && age < READ_AGAIN_MS;
-}
-
-async function restore(hub: Messenger, owner: string, contact: Contact, isCurrent: () => boolean): Promise<void> {
-  const { publicKey: peer, pairEpoch: epoch } = contact;
-  assertPairWritable(owner, peer, epoch);
-  const messages = await loadLocalChatMessages(peer);
-  if (!isCurrent()) return;
-  hub.failedHomeAlertsReadAt.delete(peer);
-  if (!isMissing(hub, contact)) return;
-  assertPairWritable(owner, peer, epoch);
-  if (!hub.reads.has(peer)) {
-    const read = messages.filter(({ readAt, receivedAt }) => readAt || !receivedAt);
-    hub.reads.set(peer, latestReceipt(read));
+  private isMissing({ publicKey: peer }: Contact): boolean {
+    const { alerts, blocked, dialogs } = this.hub;
+    return !alerts.remembered(peer) && !blocked.has(peer) && !dialogs.get(peer)?.initialized;
   }
-  hub.homeMessageAlerts.set(peer, { ...hub.messageHomeAlerts(peer, messages, true), epoch });
-  hub.homeAlertsRevision++;
-  hub.emit();
+
+  private hasJustFailed({ publicKey: peer }: Contact): boolean {
+    const age = Date.now() - (this.failedReadAt.get(peer) ?? Number.NEGATIVE_INFINITY);
+    return age >= 0 && age < READ_AGAIN_MS;
+  }
+
+  private async restore(owner: string, contact: Contact, isCurrent: () => boolean): Promise<void> {
+    const { alerts, reads } = this.hub;
+    const { publicKey: peer, pairEpoch: epoch } = contact;
+    assertPairWritable(owner, peer, epoch);
+    const messages = await loadLocalChatMessages(peer);
+    if (!isCurrent()) return;
+    this.failedReadAt.delete(peer);
+    if (!this.isMissing(contact)) return;
+    assertPairWritable(owner, peer, epoch);
+    if (!reads.has(peer)) {
+      const read = messages.filter(({ readAt, receivedAt }) => readAt || !receivedAt);
+      reads.set(peer, latestReceipt(read));
+    }
+    alerts.rememberStoredMessages(contact, messages);
+    this.hub.emit();
+  }
 }

@@ -20,12 +20,12 @@ export const readMarksOperations = {
     if (peer === undefined || !dialog?.initialized || !messagePresenceVisible()) return;
     clearNativePeerNotifications(peer);
     if (this.messageToastPeer === peer) this.dismissToast();
-    const { text, voice } = this.homeAlerts(peer);
+    const { text, voice } = this.alerts.homeAlerts(peer);
     const hadUnread = dialog.unread > 0 || text > 0 || voice > 0;
     // The phone's clock may have been ahead when a message came.
     this.reads.set(peer, Math.max(Date.now(), latestReceipt(dialog.messages)));
     dialog.unread = 0;
-    this.rememberHomeMessageAlerts(peer);
+    this.alerts.rememberHomeMessageAlerts(peer);
     this.saveLocal().catch(() => {});
     if (hadUnread) this.emit();
     if (peer !== before) this.refreshOpenedNativeChat(peer);
@@ -46,10 +46,7 @@ export function latestReceipt(messages: readonly ChatMessage[]): number {
 export function endMarksAhead(hub: Messenger, peer: string, cameAt: number): void {
   const now = Date.now();
   const mend = (mark: number) => (mark > now ? Math.min(cameAt, now) - 1 : mark);
-  hub.homeAlertsSeenAt = mend(hub.homeAlertsSeenAt);
-  hub.homeCallAlertsSeenAt = mend(hub.homeCallAlertsSeenAt);
-  for (const marks of [hub.reads, hub.homePeerSeenAt, hub.homeVoiceSeenAt]) {
-    const mark = marks.get(peer);
-    if (mark !== undefined) marks.set(peer, mend(mark));
-  }
+  const read = hub.reads.get(peer);
+  if (read !== undefined) hub.reads.set(peer, mend(read));
+  hub.alerts.changeMarks(peer, mend);
 }

@@ -1,3 +1,4 @@
+import type { HomeAlertCounts } from './home-alerts';
 import type { Messenger } from './messenger';
 
 export const screenRequestsOperations = {
@@ -6,11 +7,20 @@ export const screenRequestsOperations = {
     this.emit();
   },
 
-  /** The list of calls is on screen: its missed calls are no news any more. */
+  homeAlerts(this: Messenger, peer: string): HomeAlertCounts {
+    return this.alerts.homeAlerts(peer);
+  },
+
+  missedHomeCalls(this: Messenger, peer: string): number {
+    return this.alerts.missedHomeCalls(peer);
+  },
+
+  dismissHomeAlerts(this: Messenger, peer?: string): void {
+    this.alerts.dismissHomeAlerts(peer);
+  },
+
   dismissHomeCallAlerts(this: Messenger): void {
-    this.homeCallAlertsSeenAt = Math.max(Date.now(), this.homeCallAlertsSeenAt);
-    this.saveLocal().catch(() => {});
-    this.emit();
+    this.alerts.dismissHomeCallAlerts();
   },
 
   /** The contact's own switch was stored; from now on it counts. */

@@ -55,8 +55,9 @@ test.each<[string, Partial<ChatMessage>, { unread: number; isHeard: boolean }]>(
 test('after the clock was ahead and is right again, news count as before', async () => {
   const { hub, peer, hooks } = await openDialog();
   const ahead = Date.now() + 3_600_000;
-  for (const marks of [hub.reads, hub.homePeerSeenAt, hub.homeVoiceSeenAt]) marks.set(peer, ahead);
-  Object.assign(hub, { homeAlertsSeenAt: ahead, homeCallAlertsSeenAt: ahead });
+  const alerts = { ...hub.alerts.record(), homeAlertsSeenAt: ahead, homeCallAlertsSeenAt: ahead };
+  for (const marks of [hub.reads, alerts.homePeerSeenAt, alerts.homeVoiceSeenAt]) marks.set(peer, ahead);
+  hub.alerts.load(alerts);
   hooks.messages([message(1), message(2, { voice: {} as ChatMessage['voice'] })]);
   hooks.missed(idOf(3), Date.now());
   expect(hub.homeAlerts(peer)).toEqual({ text: 1, voice: 1, missed: 1 });

@@ -63,7 +63,7 @@ function hooksOf(hub: Messenger, peer: string, dialog: () => Dialog): Conversati
       await recordBadgeDelivery(identity, `p:${peer}:${id}`);
       await hub.writes;
       // Once the server knows that a message has arrived, nobody else tells the home screen of it.
-      if (hub.savedHomeAlertsRevision < hub.homeAlertsRevision) await hub.saveLocal();
+      if (hub.alerts.hasUnsaved) await hub.saveLocal();
     },
     ...mediaWireCrypto(identity, peer),
     // The support's server reads files alone.

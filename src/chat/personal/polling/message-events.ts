@@ -30,7 +30,7 @@ export function showMessages(hub: Messenger, dialog: Dialog, messages: readonly 
   if (received.length > 0 || hasSent) dismissCallFailure(hub, dialog);
   if (hasSent) playSound(hub, dialog, 'sent');
   countUnread(hub, dialog, received.length > 0);
-  if (hub.rememberHomeMessageAlerts(dialog.contact.publicKey)) hub.saveLocal().catch(() => {});
+  if (hub.alerts.rememberHomeMessageAlerts(dialog.contact.publicKey)) hub.saveLocal().catch(() => {});
   const latest = received.at(-1);
   if (latest) {
     soundFor(hub, dialog, received).catch(() => {});
@@ -78,7 +78,7 @@ function isWorthTelling(
 ): boolean {
   if (deleted || !(forwarded || locationVisible(location))) return false;
   const author = from === 'me' ? hub.publicKey : peer;
-  return !hub.quietActivities(peer, messages).has(`${author}:${id}`);
+  return !hub.alerts.quietActivities(peer, messages).has(`${author}:${id}`);
 }
 
 /** Once messages flow, a call that could not be placed is no longer worth a notice. */

@@ -75,7 +75,7 @@ function planNextPoll(hub: Messenger): void {
   hub.refreshPending = false;
   hub.endTimer = steadyTimers.after(delay, () => void hub.poll());
   void hub.hydrateDialogs();
-  void hub.restoreOfflineHomeAlerts();
+  void hub.offlineAlerts.restoreOfflineHomeAlerts();
 }
 
 function delayOfNextPoll(hub: Messenger): number {

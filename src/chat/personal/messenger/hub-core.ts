@@ -1,0 +1,21 @@
+import type { CallLogEntry } from '@/calls/state/call-log-entry';
+import type { ServerState } from '@/chat/presence-labels';
+import type { Identity } from '@/core/crypto/identity';
+import type { Dialog } from './dialog';
+import type { Times } from './local-record-format';
+
+/** What the parts of a `Messenger` know of it. */
+export type HubCore = {
+  /** Set once the hub has started. */
+  readonly identity?: Identity;
+  readonly closed: boolean;
+  readonly server: ServerState;
+  readonly dialogs: ReadonlyMap<string, Dialog>;
+  readonly blocked: ReadonlySet<string>;
+  readonly logs: readonly CallLogEntry[];
+  readonly reads: Times;
+  readonly isCalling: boolean;
+
+  emit(): void;
+  saveLocal(): Promise<void>;
+};
