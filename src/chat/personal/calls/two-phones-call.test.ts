@@ -224,7 +224,7 @@ test('whoever closes the app hangs up, and finds the call in the list', async ()
   await boris.hub.accept(anna.key);
   await phasesBecome('connecting', 'connecting');
   const { session } = callOf(anna);
-  await anna.hub.writes;
+  await anna.hub.savedRecord.writes;
   // Too fast for a last word: the next start has it.
   anna = await withCalls(await startPhone('Anna', server, anna.kill()));
   await phasesBecome('idle', 'ended');

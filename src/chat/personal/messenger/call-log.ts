@@ -69,7 +69,11 @@ export function callLine({ contact }: Dialog, call: CallState): CallLogEntry {
 }
 
 /** What the next start would have to know: the app may be gone before a call that is under way has ended. */
-export function callsToStore({ logs, active, dialogs }: Messenger): readonly CallLogEntry[] {
+export function callsToStore({
+  logs,
+  active,
+  dialogs,
+}: Pick<Messenger, 'logs' | 'active' | 'dialogs'>): readonly CallLogEntry[] {
   const dialog = active === undefined ? undefined : dialogs.get(active);
   if (!dialog || !isUnderWay(dialog.call)) return logs;
   return [{ ...callLine(dialog, dialog.call), untold: isCalling(dialog.call) ? 'missed' : 'ended' }, ...logs];

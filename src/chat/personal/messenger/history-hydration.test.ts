@@ -98,7 +98,7 @@ test('what was never announced as unread counts as read when a history is first 
   const known = addDialog(hub, 'a', { messages });
   await hub.initializeDialog(known.dialog);
   expect(hub.reads.get(known.peer)).toBe(12);
-  await hub.writes;
+  await hub.savedRecord.writes;
   expect((await startedHub()).reads.get(known.peer)).toBe(12);
 
   const announced = addDialog(hub, 'b', { messages });

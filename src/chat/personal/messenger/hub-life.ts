@@ -22,9 +22,8 @@ export const hubLifeOperations = {
     this.logs = record.logs;
     this.reads = record.reads;
     this.dismissedCallFailures = record.dismissedCallFailures;
-    this.matchNoticeSeen = record.matchNoticeSeen;
-    this.matchHomeSeen = record.matchHomeSeen;
     this.alerts.load(record);
+    this.savedRecord.load(record);
     this.blocked = new Set(blocked.map(({ publicKey }) => publicKey));
     this.identity = identity;
     this.system = systemCalls(this);

@@ -7,7 +7,7 @@ export type HomeMessageAlert = { readonly text: number; readonly voice: number; 
 /** Times by a contact's key, or by another id. */
 export type Times = Map<string, number>;
 
-/** What the messenger knows of itself at the next start. Its members are fields of the hub, or of its alerts. */
+/** What the messenger knows of itself at the next start. Its members are fields of the hub or of its parts. */
 export type LocalRecord = {
   logs: readonly CallLogEntry[];
   reads: Times;

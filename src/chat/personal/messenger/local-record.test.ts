@@ -52,7 +52,7 @@ test('calls, read marks and alerts are there again at the next start, damaged en
   const alerts = hub.alerts.record();
   expect(alerts.homeAlertsSeenAt).toBe(0);
   expect([...alerts.homeMessageAlerts]).toEqual([[anna, { text: 2, voice: 1, epoch }]]);
-  expect([...hub.matchNoticeSeen]).toEqual([[epoch, 7]]);
+  expect(await stored()).toMatchObject({ matchNoticeSeen: { [epoch]: 7 } });
 });
 
 test('a record that cannot be opened is not overwritten', async () => {

@@ -9,8 +9,12 @@ import { callsToStore } from './call-log';
 import { type LocalRecord, parseLocalRecord, storedLocalRecord } from './local-record-format';
 import type { Messenger } from './messenger';
 
+/** What the record is made of. */
+type SavedHub = Pick<Messenger, 'identity' | 'closed' | 'dismissedCallFailures' | 'alerts' | 'reads'> &
+  Parameters<typeof callsToStore>[0];
+
 /** What is to be stored, as it was when it was asked for. */
-export type RecordSnapshot = {
+type RecordSnapshot = {
   readonly identity: Identity;
   readonly record: LocalRecord;
   /** To be called once it is stored. */
@@ -25,55 +29,78 @@ export async function readLocalRecord(identity: Identity): Promise<LocalRecord> 
   return parseLocalRecord(stored === null ? undefined : decryptLocal(stored, identity));
 }
 
-export const localRecordOperations = {
+/** Stores what the hub has to know at its next start. */
+export class SavedRecord {
+  private lastWrite: Promise<void> = Promise.resolve();
+  /** The save that waits for its turn, and what it will store. */
+  private nextSave: Promise<void> | undefined;
+  private unsaved: RecordSnapshot | undefined;
+  /** Marks of an earlier version, which stay as they are. */
+  private matches: Pick<LocalRecord, 'matchNoticeSeen' | 'matchHomeSeen'> = {
+    matchNoticeSeen: new Map(),
+    matchHomeSeen: new Map(),
+  };
+
+  constructor(private readonly hub: SavedHub) {}
+
+  /** Settles with the last save that was asked for, and never fails. */
+  get writes(): Promise<void> {
+    return this.lastWrite;
+  }
+
+  load({ matchNoticeSeen, matchHomeSeen }: LocalRecord): void {
+    this.matches = { matchNoticeSeen, matchHomeSeen };
+  }
+
   /**
    * Resolves when what the hub holds now is stored. Saves that wait for the same turn are one write. A closed hub stores
    * nothing more: the record is the next one's.
    */
-  saveLocal(this: Messenger): Promise<void> {
-    if (this.closed || !this.identity) return Promise.resolve();
-    this.unsavedRecord = takeSnapshot(this, this.identity);
+  save(): Promise<void> {
+    const { closed, identity } = this.hub;
+    if (closed || !identity) return Promise.resolve();
+    this.unsaved = this.takeSnapshot(identity);
     if (!this.nextSave) {
-      const save = this.writes.then(() => saveNext(this));
+      const save = this.lastWrite.then(() => this.saveNext());
       this.nextSave = save;
-      this.writes = save.catch(() => {});
+      this.lastWrite = save.catch(() => {});
     }
     return this.nextSave;
-  },
-};
+  }
 
-async function saveNext(hub: Messenger): Promise<void> {
-  const snapshot = hub.unsavedRecord!;
-  hub.nextSave = undefined;
-  hub.unsavedRecord = undefined;
-  await store(snapshot);
-  snapshot.noteSaved();
-}
+  private async saveNext(): Promise<void> {
+    const snapshot = this.unsaved!;
+    this.nextSave = undefined;
+    this.unsaved = undefined;
+    await store(snapshot);
+    snapshot.noteSaved();
+  }
 
-function takeSnapshot(hub: Messenger, identity: Identity): RecordSnapshot {
-  const record: LocalRecord = {
-    logs: callsToStore(hub),
-    reads: new Map(hub.reads),
-    dismissedCallFailures: new Map(hub.dismissedCallFailures),
-    ...hub.alerts.record(),
-    matchNoticeSeen: hub.matchNoticeSeen,
-    matchHomeSeen: hub.matchHomeSeen,
-  };
-  const peers = new Set([
-    ...record.logs.map(({ peer }) => peer),
-    ...record.reads.keys(),
-    ...record.dismissedCallFailures.keys(),
-    ...record.homePeerSeenAt.keys(),
-    ...record.homeVoiceSeenAt.keys(),
-    ...record.homeMessageAlerts.keys(),
-  ]);
-  const epochOf = (peer: string) => pairEpoch(identity.publicKey, peer) ?? record.homeMessageAlerts.get(peer)?.epoch;
-  return {
-    identity,
-    record,
-    noteSaved: hub.alerts.beginSave(),
-    epochs: new Map([...peers].map(peer => [peer, epochOf(peer)])),
-  };
+  private takeSnapshot(identity: Identity): RecordSnapshot {
+    const { hub } = this;
+    const record: LocalRecord = {
+      logs: callsToStore(hub),
+      reads: new Map(hub.reads),
+      dismissedCallFailures: new Map(hub.dismissedCallFailures),
+      ...hub.alerts.record(),
+      ...this.matches,
+    };
+    const peers = new Set([
+      ...record.logs.map(({ peer }) => peer),
+      ...record.reads.keys(),
+      ...record.dismissedCallFailures.keys(),
+      ...record.homePeerSeenAt.keys(),
+      ...record.homeVoiceSeenAt.keys(),
+      ...record.homeMessageAlerts.keys(),
+    ]);
+    const epochOf = (peer: string) => pairEpoch(identity.publicKey, peer) ?? record.homeMessageAlerts.get(peer)?.epoch;
+    return {
+      identity,
+      record,
+      noteSaved: hub.alerts.beginSave(),
+      epochs: new Map([...peers].map(peer => [peer, epochOf(peer)])),
+    };
+  }
 }
 
 /** Nothing of a contact who was removed or paired anew since then gets back onto the disk. */

@@ -175,7 +175,7 @@ function stopOwner(reason?: string, stopsBackground = true): void {
     cleanViews(stopped.hub);
   }
   messengerSounds().stopRinging();
-  ended = Promise.all([ended, stopped?.hub.writes, stopsBackground && stopService()]);
+  ended = Promise.all([ended, stopped?.hub.savedRecord.writes, stopsBackground && stopService()]);
   publish();
   policyListeners.notify(policyError);
 }

@@ -32,7 +32,7 @@ import type { Dialog } from './dialog';
 import { historyHydrationOperations } from './history-hydration';
 import { HomeAlerts } from './home-alerts';
 import { hubLifeOperations } from './hub-life';
-import { localRecordOperations, type RecordSnapshot } from './local-record';
+import { SavedRecord } from './local-record';
 import type { Times } from './local-record-format';
 import { messageNoticeOperations } from './message-notice';
 import { OfflineAlerts } from './offline-alerts';
@@ -48,7 +48,6 @@ const areas = [
   historyHydrationOperations,
   readMarksOperations,
   callLogOperations,
-  localRecordOperations,
   contactRemovalOperations,
   blockedContactsOperations,
   messageNoticeOperations,
@@ -124,14 +123,6 @@ export class Messenger {
   /** Up to which time the failures to call a contact were dismissed. */
   dismissedCallFailures: Times = new Map();
 
-  matchNoticeSeen: Times = new Map();
-  matchHomeSeen: Times = new Map();
-  /** Settles with the last save that was asked for, and never fails. */
-  writes: Promise<void> = Promise.resolve();
-  /** The save that waits for its turn, and what it will store. */
-  nextSave?: Promise<void> | undefined;
-  unsavedRecord?: RecordSnapshot | undefined;
-
   /** Removals of contacts that are running. */
   readonly dropped = new Map<string, Promise<void>>();
   /** The server's name for each deletion that it has not confirmed yet. */
@@ -192,6 +183,7 @@ export class Messenger {
 
   readonly alerts = new HomeAlerts(this);
   readonly offlineAlerts = new OfflineAlerts(this);
+  readonly savedRecord = new SavedRecord(this);
 
   /** `changed` is called on every change that screens must see; `sound` plays an alert, by the contact's own switch. */
   constructor(
@@ -208,6 +200,11 @@ export class Messenger {
 
   /** `emit` for changes that come in bunches. */
   readonly emitSoon = pacedCalls(() => this.emit(), REDRAW_MS);
+
+  /** Resolves when what the next start has to know is stored. */
+  saveLocal(): Promise<void> {
+    return this.savedRecord.save();
+  }
 
   get publicKey(): string | undefined {
     return this.identity?.publicKey;

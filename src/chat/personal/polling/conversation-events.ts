@@ -61,7 +61,7 @@ function hooksOf(hub: Messenger, peer: string, dialog: () => Dialog): Conversati
     canReceiveMessage: canReceiveForegroundMessages,
     async processed(id) {
       await recordBadgeDelivery(identity, `p:${peer}:${id}`);
-      await hub.writes;
+      await hub.savedRecord.writes;
       // Once the server knows that a message has arrived, nobody else tells the home screen of it.
       if (hub.alerts.hasUnsaved) await hub.saveLocal();
     },
