@@ -17,7 +17,7 @@ export async function tellEnds(hub: Messenger): Promise<void> {
   await tryAll(lines, async line => {
     const dialog = hub.dialogs.get(line.peer);
     if (!dialog) return;
-    await hub.initializeDialog(dialog);
+    await hub.histories.initializeDialog(dialog);
     await tellEnd(dialog.conversation, line);
     changeLine(hub, line.id, ({ untold, ...told }) => told);
   });

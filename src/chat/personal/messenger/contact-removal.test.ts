@@ -22,7 +22,7 @@ test('a contact whose pairing has ended leaves nothing in the hub', async () => 
     hub.reads.set(peer, 1);
     alerts.homeMessageAlerts.set(peer, { text: 1, voice: 0 });
     hub.presence.set(peer, { state: 'online' });
-    hub.pendingIncomingPeers.add(peer);
+    hub.histories.pendingIncomingPeers.add(peer);
   }
   hub.alerts.load(alerts);
   Object.assign(hub, {
@@ -38,7 +38,7 @@ test('a contact whose pairing has ended leaves nothing in the hub', async () => 
   expect(removed.closeAndWait).toHaveBeenCalledOnce();
   expect(hub).toMatchObject({ active: undefined, visiblePeer: undefined, upgrading: undefined, attempt: attempt + 1 });
   const { homeMessageAlerts } = hub.alerts.record();
-  for (const held of [hub.dialogs, hub.reads, homeMessageAlerts, hub.presence, hub.pendingIncomingPeers]) {
+  for (const held of [hub.dialogs, hub.reads, homeMessageAlerts, hub.presence, hub.histories.pendingIncomingPeers]) {
     expect([...held.keys()]).toEqual([other.peer]);
   }
 });

@@ -80,23 +80,21 @@ async function finishDrop(hub: Messenger, conversation: Conversation | undefined
 function forgetPeer(hub: Messenger, peer: string): boolean {
   const dialog = hub.dialogs.get(peer);
   const isUpgrading = hub.upgrading?.peer === peer;
-  const isShown = hub.visiblePeer === peer || hub.chatHistoryRequest?.peer === peer || hub.busyFeedback?.peer === peer;
-  const isHeld = hub.pendingIncomingPeers.has(peer) || hub.presence.has(peer) || dialog !== undefined;
+  const isShown = hub.visiblePeer === peer || hub.busyFeedback?.peer === peer;
+  const isHeld = hub.presence.has(peer) || dialog !== undefined;
 
   clearNativePeerNotifications(peer);
-  hub.pendingIncomingPeers.delete(peer);
+  const isAwaited = hub.histories.forget(peer);
   hub.presence.delete(peer);
   if (dialog) {
     dialog.conversation.close();
-    hub.historyFailures.delete(dialog);
     hub.dialogs.delete(peer);
   }
   if (hub.visiblePeer === peer) hub.visiblePeer = undefined;
-  if (hub.chatHistoryRequest?.peer === peer) hub.chatHistoryRequest = undefined;
   if (hub.busyFeedback?.peer === peer) hub.busyFeedback = undefined;
   if (isUpgrading) {
     hub.upgrading = undefined;
     hub.attempt++;
   }
-  return isHeld || isShown || isUpgrading;
+  return isHeld || isAwaited || isShown || isUpgrading;
 }

@@ -19,28 +19,28 @@ test('who waits to be heard comes first, then the chat on screen, and a damaged 
       async load() {
         loaded.push(letter);
         // A message comes for somebody further back while this history is read.
-        if (letter === 'c') hub.pendingIncomingPeers.add(chats[3]!.peer);
+        if (letter === 'c') hub.histories.pendingIncomingPeers.add(chats[3]!.peer);
         if (letter === 'a') JSON.parse('damaged');
       },
     }),
   );
   hub.markRead(chats[1]!.peer);
-  hub.pendingIncomingPeers.add(chats[2]!.peer);
+  hub.histories.pendingIncomingPeers.add(chats[2]!.peer);
 
-  await hub.hydrateDialogs();
+  await hub.histories.hydrateDialogs();
   expect(loaded).toEqual(['c', 'd', 'b', 'a']);
-  expect(hub.pendingIncomingPeers.size).toBe(0);
+  expect(hub.histories.pendingIncomingPeers.size).toBe(0);
   expect(hub.wakeInbox).toHaveBeenCalledTimes(2);
   expect(chats.map(({ dialog }) => dialog.initialized)).toEqual([false, true, true, true]);
   expect(chats[0]!.dialog.error).toBe('Не удалось открыть сохранённую переписку.');
 
-  expect(hub.hydrateDialogs()).toBeUndefined();
+  expect(hub.histories.hydrateDialogs()).toBeUndefined();
   vi.useFakeTimers({ now: Date.now() + 7000 });
-  await hub.hydrateDialogs();
+  await hub.histories.hydrateDialogs();
   expect(loaded.at(-1)).toBe('a');
   // The clock is set right, backwards.
   vi.setSystemTime(Date.now() - 3_600_000);
-  await hub.hydrateDialogs();
+  await hub.histories.hydrateDialogs();
   expect(loaded).toHaveLength(6);
 });
 
@@ -50,8 +50,8 @@ test('while a call is being set up only histories with waiting messages are read
   const caller = addDialog(hub, 'a', { call: { phase: 'ringing', session: '1', voice: true }, initialized: true });
   const [waiting, other] = [addDialog(hub, 'b'), addDialog(hub, 'c')];
   hub.active = caller.peer;
-  hub.pendingIncomingPeers.add(waiting.peer);
-  await hub.hydrateDialogs();
+  hub.histories.pendingIncomingPeers.add(waiting.peer);
+  await hub.histories.hydrateDialogs();
   expect([waiting, other].map(({ dialog }) => dialog.initialized)).toEqual([true, false]);
 });
 
@@ -61,7 +61,7 @@ test('the chat that somebody opens does not wait for the others', async () => {
   let finish = () => {};
   const slow = addDialog(hub, 'a', { load: () => new Promise(resolve => (finish = resolve)) });
   const opened = addDialog(hub, 'b');
-  const pass = hub.hydrateDialogs();
+  const pass = hub.histories.hydrateDialogs();
   const release = hub.prioritizeChatHistory(opened.peer);
   await vi.waitFor(() => expect(opened.dialog.initialized).toBe(true));
   expect(slow.dialog.initialized).toBe(false);
@@ -78,7 +78,7 @@ test.each<[string, (hub: Awaited<ReturnType<typeof startedHub>>, peer: string) =
 ])('a history that was read in vain leaves nothing open: %s', async (_case, change) => {
   const hub = await startedHub();
   const chat = addDialog(hub, 'a', { load: async () => change(hub, 'a'.repeat(64)) });
-  await hub.initializeDialog(chat.dialog);
+  await hub.histories.initializeDialog(chat.dialog);
   expect(chat.close).toHaveBeenCalled();
   expect(chat.connectServer).not.toHaveBeenCalled();
   expect(chat.dialog).toMatchObject({ initialized: false, error: '' });
@@ -96,13 +96,13 @@ test('what was never announced as unread counts as read when a history is first 
   } as const;
   const messages: ChatMessage[] = [message];
   const known = addDialog(hub, 'a', { messages });
-  await hub.initializeDialog(known.dialog);
+  await hub.histories.initializeDialog(known.dialog);
   expect(hub.reads.get(known.peer)).toBe(12);
   await hub.savedRecord.writes;
   expect((await startedHub()).reads.get(known.peer)).toBe(12);
 
   const announced = addDialog(hub, 'b', { messages });
   hub.alerts.load({ ...hub.alerts.record(), homeMessageAlerts: new Map([[announced.peer, { text: 1, voice: 0 }]]) });
-  await hub.initializeDialog(announced.dialog);
+  await hub.histories.initializeDialog(announced.dialog);
   expect(hub.reads.get(announced.peer)).toBe(0);
 });

@@ -20,7 +20,8 @@ test('a hub that is closed at any moment of its start leaves nothing running', a
   const { publicKey } = await openProfile();
   let hasStarted = false;
   for (let steps = 0; !hasStarted; steps++) {
-    const hub = Object.assign(idleHub(), { receiveNativeWake: vi.fn(), hydrateDialogs: vi.fn() });
+    const hub = Object.assign(idleHub(), { receiveNativeWake: vi.fn() });
+    const hydrateDialogs = vi.spyOn(hub.histories, 'hydrateDialogs');
     const start = hub.start();
     for (let step = 0; step < steps; step++) await Promise.resolve();
     hasStarted = hub.poll.mock.calls.length > 0;
@@ -28,7 +29,7 @@ test('a hub that is closed at any moment of its start leaves nothing running', a
     await start;
     await stir(publicKey);
     expect(hub.poll).toHaveBeenCalledTimes(hasStarted ? 1 : 0);
-    for (const work of [hub.wake, hub.receiveNativeWake, hub.hydrateDialogs]) expect(work).not.toHaveBeenCalled();
+    for (const work of [hub.wake, hub.receiveNativeWake, hydrateDialogs]) expect(work).not.toHaveBeenCalled();
   }
 });
 

@@ -53,8 +53,7 @@ export const hubLifeOperations = {
     this.endTimer();
     this.incoming.close();
     this.nextReception = undefined;
-    this.pendingIncomingPeers.clear();
-    this.historyFailures.clear();
+    this.histories.close();
     closeQualityAccess(this.api);
     this.api?.close();
     for (const { conversation } of this.dialogs.values()) conversation.close();
@@ -68,8 +67,8 @@ async function acknowledgeSignals(hub: Messenger): Promise<'retry' | undefined> 
 
 /** Every message that waits for its history is delivered before the phone may sleep again. */
 async function receiveMessages(hub: Messenger): Promise<void> {
-  const histories = hub.hydrateDialogs();
-  if (histories) {
+  const histories = hub.histories.hydrateDialogs();
+  if (histories !== undefined) {
     await histories;
     if (!hub.closed) await hub.receiveNativeWake();
   }

@@ -29,7 +29,7 @@ import { blockedContactsOperations } from './blocked-contacts';
 import { callLogOperations } from './call-log';
 import { contactRemovalOperations } from './contact-removal';
 import type { Dialog } from './dialog';
-import { historyHydrationOperations } from './history-hydration';
+import { HistoryHydration } from './history-hydration';
 import { HomeAlerts } from './home-alerts';
 import { hubLifeOperations } from './hub-life';
 import { SavedRecord } from './local-record';
@@ -45,7 +45,6 @@ const REDRAW_MS = 100;
 /** Every operation of the hub, by area: each file holds its methods, written with `this: Messenger`. */
 const areas = [
   hubLifeOperations,
-  historyHydrationOperations,
   readMarksOperations,
   callLogOperations,
   contactRemovalOperations,
@@ -99,15 +98,6 @@ export class Messenger {
   visiblePeer?: string | undefined;
   /** Up to which time the messages of a contact count as read. */
   reads: Times = new Map();
-  /** The chat that a screen wants loaded first. */
-  chatHistoryRequest?: { readonly peer: string } | undefined;
-  readonly historyStarts = new Map<Dialog, Promise<void>>();
-  /** When a history last failed to load. */
-  readonly historyFailures = new Map<Dialog, number>();
-  historyWork?: Promise<void> | undefined;
-  foregroundHistory?: Promise<void> | undefined;
-  /** Contacts whose messages wait at the server until their history is loaded. */
-  readonly pendingIncomingPeers = new Set<string>();
 
   /** The contact whose call is live. */
   active?: string | undefined;
@@ -181,6 +171,7 @@ export class Messenger {
   /** Ends what `start` began. */
   readonly watches: (() => void)[] = [];
 
+  readonly histories = new HistoryHydration(this);
   readonly alerts = new HomeAlerts(this);
   readonly offlineAlerts = new OfflineAlerts(this);
   readonly savedRecord = new SavedRecord(this);

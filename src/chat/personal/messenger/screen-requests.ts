@@ -1,7 +1,26 @@
+import type { Dialog } from './dialog';
 import type { HomeAlertCounts } from './home-alerts';
 import type { Messenger } from './messenger';
 
+const READY_CHECK_MS = 250;
+const READY_CHECKS = 40;
+
 export const screenRequestsOperations = {
+  prioritizeChatHistory(this: Messenger, peer: string): () => void {
+    return this.histories.prioritizeChatHistory(peer);
+  },
+
+  async readyDialog(this: Messenger, peer: string): Promise<Dialog> {
+    this.wake();
+    for (let check = 0; !this.closed && !this.blocked.has(peer); check++) {
+      const dialog = this.dialogs.get(peer);
+      if (dialog?.initialized) return dialog;
+      if (check === READY_CHECKS) throw new Error('Переписка ещё подключается. Попробуйте снова.');
+      await new Promise(resolve => setTimeout(resolve, READY_CHECK_MS));
+    }
+    throw new Error('Контакт недоступен.');
+  },
+
   dismissToast(this: Messenger): void {
     this.toast = '';
     this.emit();

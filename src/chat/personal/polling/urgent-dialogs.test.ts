@@ -52,7 +52,7 @@ test.each([
     isLoaded,
     false,
   ]);
-  expect(hub.pendingIncomingPeers.has(anna!.key)).toBe(!isLoaded);
+  expect(hub.histories.pendingIncomingPeers.has(anna!.key)).toBe(!isLoaded);
 });
 
 const shows = (name: number) => (hub: Messenger, keys: string[]) => {
@@ -64,17 +64,23 @@ const isWoken = (hub: Messenger) => {
   hub.backgroundMessageWake = { isCurrent: () => true, finish() {}, finished: new Promise(() => {}) };
 };
 
-test.each<[string, number[], (hub: Messenger, keys: string[]) => void, number | undefined]>([
+const failsToLoad = async (hub: Messenger, [anna]: string[]) => {
+  const dialog = hub.dialogs.get(anna!)!;
+  vi.spyOn(dialog.conversation, 'initialize').mockRejectedValueOnce(new Error('Damaged'));
+  await expect(hub.histories.initializeDialog(dialog)).rejects.toThrow();
+};
+
+test.each<[string, number[], (hub: Messenger, keys: string[]) => unknown, number | undefined]>([
   ['the first one, when nobody else has written', [0, 1], () => {}, 0],
   ['none, when a loaded one has messages', [2, 0], () => {}, undefined],
   ['the one on screen in any case', [2, 0, 1], shows(1), 1],
   ['none in the background', [0], () => appState.change('background'), undefined],
   ['the first one for a push', [2, 1, 0], isWoken, 1],
-  ['none that has just failed', [0], (hub, [anna]) => hub.historyFailures.set(hub.dialogs.get(anna!)!, NOW), undefined],
+  ['none that has just failed', [0], failsToLoad, undefined],
 ])('of the chats that have messages %s is loaded', async (_name, senders, prepare, loaded) => {
   const hub = await startedHub();
   const friends = await friendsOf(hub);
-  prepare(
+  await prepare(
     hub,
     friends.map(({ key }) => key),
   );

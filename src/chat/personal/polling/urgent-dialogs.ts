@@ -4,7 +4,6 @@ import { sharedTime } from '@/basics/shared-time';
 import { open } from '@/core/crypto/sealed-packets';
 import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
-import { mayLoad } from '../messenger/history-hydration';
 import type { Messenger } from '../messenger/messenger';
 import type { InboxEnvelope } from '../transport/deliver';
 import { isSignal } from './inbox-read';
@@ -25,10 +24,10 @@ export async function openUrgentDialogs(
   envelopes: readonly InboxEnvelope[],
 ): Promise<void> {
   const waiting = envelopes.filter(({ sender }) => hub.dialogs.get(sender)?.initialized === false);
-  for (const { sender } of waiting) hub.pendingIncomingPeers.add(sender);
+  for (const { sender } of waiting) hub.histories.pendingIncomingPeers.add(sender);
   if (waiting.length === 0) return;
 
-  const loadable = waiting.filter(({ sender }) => mayLoad(hub, hub.dialogs.get(sender)!));
+  const loadable = waiting.filter(({ sender }) => hub.histories.mayLoad(hub.dialogs.get(sender)!));
   const caller = loadable.find(envelope => isSignal(envelope) && isFreshOffer(hub, envelope));
   if (caller && (await nativeSignalReceptionAllowed())) {
     requireReception(hub, poll.snapshot);
@@ -50,7 +49,7 @@ function wantedSender(hub: Messenger, loadable: readonly InboxEnvelope[], isAnyO
   const first = loadable[0]?.sender;
   if (hub.backgroundMessageWake?.isCurrent()) return first;
   if (!messagePresenceVisible()) return undefined;
-  const shown = hub.visiblePeer ?? hub.chatHistoryRequest?.peer;
+  const shown = hub.visiblePeer ?? hub.histories.requestedPeer;
   return loadable.find(({ sender }) => sender === shown)?.sender ?? (isAnyOpen ? undefined : first);
 }
 
@@ -58,8 +57,8 @@ function wantedSender(hub: Messenger, loadable: readonly InboxEnvelope[], isAnyO
 async function openDialog(hub: Messenger, peer: string): Promise<boolean> {
   const dialog = hub.dialogs.get(peer);
   if (!dialog) return false;
-  await hub.initializeDialog(dialog).catch(() => {});
-  if (dialog.initialized) hub.pendingIncomingPeers.delete(peer);
+  await hub.histories.initializeDialog(dialog).catch(() => {});
+  if (dialog.initialized) hub.histories.pendingIncomingPeers.delete(peer);
   return dialog.initialized;
 }
 

@@ -1,4 +1,4 @@
-import { messagePresenceVisible } from '@/android/reception/reception-state';
+import { canReceiveForegroundMessages, messagePresenceVisible } from '@/android/reception/reception-state';
 import { warmQualityAccess } from '@/calls/quality/quality-access';
 import type { InboxTopic } from '@/net/events/messenger-lifecycle';
 import { steadyTimers } from '@/platform/steady-timers';
@@ -21,6 +21,14 @@ export const wakeRequestsOperations = {
   /** Something new waits in an inbox. */
   wakeInbox(this: Messenger, topic?: InboxTopic): void {
     this.requestWake(false, topic === 'personal');
+  },
+
+  /** Asks for the secure messages of a chat that was just opened. */
+  refreshOpenedNativeChat(this: Messenger, peer: string): void {
+    if (this.closed || !this.identity || !messagePresenceVisible() || !canReceiveForegroundMessages()) return;
+    if (this.isCalling || this.blocked.has(peer)) return;
+    this.secureInboxWake = true;
+    this.wakeInbox('personal');
   },
 
   /** With `refresh` also contacts, blocks and presence are asked for. `hasMessages` says that messages are what waits. */
@@ -74,7 +82,7 @@ function planNextPoll(hub: Messenger): void {
   hub.wakePending = false;
   hub.refreshPending = false;
   hub.endTimer = steadyTimers.after(delay, () => void hub.poll());
-  void hub.hydrateDialogs();
+  void hub.histories.hydrateDialogs();
   void hub.offlineAlerts.restoreOfflineHomeAlerts();
 }
 
