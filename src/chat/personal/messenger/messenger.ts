@@ -16,6 +16,7 @@ import { androidMetadataOperations } from '../polling/android-metadata';
 import { contactProfilesOperations } from '../polling/contact-profiles';
 import { IncomingDeliveryQueue } from '../polling/delivery-queue';
 import { InboxPace } from '../polling/inbox-pace';
+import { KnownEnvelopes } from '../polling/known-envelopes';
 import { type BackgroundMessageNotice, type BackgroundMessageWake, nativeWakeOperations } from '../polling/native-wake';
 import { pacedCalls } from '../polling/paced-calls';
 import { presenceOperations } from '../polling/presence';
@@ -119,8 +120,7 @@ export class Messenger {
   readonly deletionRequests = new Map<string, string>();
 
   readonly incoming = new IncomingDeliveryQueue();
-  /** From when on an inbox no longer holds the envelopes that were dealt with last, by sender and envelope. */
-  readonly settled = new Map<string, number>();
+  readonly knownEnvelopes = new KnownEnvelopes();
   pollWork?: Promise<void> | undefined;
   /** Calls off the next poll. */
   endTimer = () => {};
@@ -136,10 +136,6 @@ export class Messenger {
   /** When the inbox was last read to its end; 0 reads it at the next poll. */
   inboxAt = 0;
   inboxRevision = 0;
-  /** What the last reply held, and those before it that had no room for all that waits. */
-  offered: ReadonlySet<string> = new Set();
-  /** For so long the inbox isn't read again by itself. */
-  inboxPause = 0;
   readonly inboxPace = new InboxPace();
   /** Counts the changes of removals and blocks. */
   privacyRevision = 0;

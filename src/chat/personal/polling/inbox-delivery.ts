@@ -5,7 +5,7 @@ import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import type { Dialog } from '../messenger/dialog';
 import type { Messenger } from '../messenger/messenger';
 import type { InboxEnvelope } from '../transport/deliver';
-import { envelopeKey, type Inbox, isSignal } from './inbox-read';
+import { type Inbox, isSignal } from './inbox-read';
 import { deliverForPush } from './native-wake';
 import { type ReceptionSnapshot, requireReception } from './reception-snapshot';
 
@@ -40,19 +40,17 @@ function deliverInboxEnvelope(
     const deliver = () => dialog.conversation.deliver(envelope, { deferAck, fastAck });
     await (wake ? deliverForPush(hub, wake, envelope, deliver) : deliver());
     const isAcknowledged = !dialog.conversation.foregroundDeliveryAcks.has(id);
-    hub.settled.set(envelopeKey(envelope), performance.now() + (isAcknowledged ? 0 : ACKNOWLEDGING_MS));
+    hub.knownEnvelopes.settle(envelope, isAcknowledged ? 0 : ACKNOWLEDGING_MS);
   });
 }
 
 /** Resolves when the signals are dealt with. Messages take their time: nobody waits for those of somebody else. */
 export async function deliverEnvelopes(
   hub: Messenger,
-  { askedAt, envelopes }: Inbox,
+  inbox: Inbox,
   snapshot: ReceptionSnapshot | undefined,
 ): Promise<void> {
-  // An inbox that was asked for before the server heard of a delivery still has the envelope.
-  for (const [key, time] of hub.settled) if (time <= askedAt) hub.settled.delete(key);
-  const left = envelopes.filter(envelope => !hub.settled.has(envelopeKey(envelope)));
+  const left = hub.knownEnvelopes.unsettled(inbox);
   const signals: (Promise<void> | undefined)[] = [];
   for (const envelope of left) {
     const dialog = hub.dialogs.get(envelope.sender);
@@ -70,7 +68,7 @@ async function dropBlocked(hub: Messenger, envelopes: readonly InboxEnvelope[]):
   const blocked = envelopes.filter(({ sender }) => hub.blocked.has(sender));
   if (blocked.length === 0) return;
   await hub.api!.ackBatch(blocked.map(({ sender, id }) => ({ sender, id })));
-  for (const envelope of blocked) hub.settled.set(envelopeKey(envelope), performance.now());
+  for (const envelope of blocked) hub.knownEnvelopes.settle(envelope);
 }
 
 /** Whether the pairing in which the chat was opened is still in force. */

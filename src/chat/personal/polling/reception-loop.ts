@@ -9,7 +9,7 @@ import { retrySecureAttachments } from '../reception/secure-files';
 import type { InboxEnvelope } from '../transport/deliver';
 import { inBackground } from './background-work';
 import { deliverEnvelopes } from './inbox-delivery';
-import { charactersOf, envelopeKey, type Inbox, isCutShort, isSignal, readInboxAtPace } from './inbox-read';
+import { charactersOf, type Inbox, isCutShort, isSignal, readInboxAtPace } from './inbox-read';
 import { isFresh, type ReceptionSnapshot, ReceptionSuperseded, requireReception } from './reception-snapshot';
 import { forgetPresence, setServer } from './server-state';
 import { traced } from './traced-step';
@@ -32,8 +32,6 @@ type InboxRead = { readonly revision: number; readonly reply: Promise<Inbox> };
 const HEARTBEAT_MS = 6000;
 /** The inbox is read so often without being asked to: where the server tells of news, in an open chat, and else. */
 const INBOX_MS = { announced: 7000, chat: 1200, usual: 2500 };
-/** Where the server tells of news, an envelope that has come before is fetched again after so long, and a character of it. */
-const REPEATED_MS = { envelope: 2000, character: 0.1 };
 /** Characters that may come with every reply for nothing. */
 const MOST_REPEATED = 2 ** 18;
 
@@ -52,7 +50,7 @@ export const receptionLoopOperations = {
   inboxDue(this: Messenger): boolean {
     if (needsFastPolling(this)) return true;
     const elapsed = timeSince(this.inboxAt);
-    if (this.eventsReady) return elapsed >= Math.max(INBOX_MS.announced, this.inboxPause);
+    if (this.eventsReady) return elapsed >= Math.max(INBOX_MS.announced, this.knownEnvelopes.pause);
     return elapsed >= (this.server === 'online' && visibleInboxPeer(this) ? INBOX_MS.chat : INBOX_MS.usual);
   },
 };
@@ -197,19 +195,15 @@ async function flushChat(conversation: Conversation): Promise<void> {
  * taken in stays at the server and comes with every reply: the more that is, the less often it is fetched for nothing.
  */
 function noteOffer(hub: Messenger, { envelopes, isPart }: Inbox): void {
-  const { offered, inboxPace } = hub;
   const isMoreWaiting = isPart || isCutShort(envelopes);
-  const repeated = envelopes.filter(envelope => offered.has(envelopeKey(envelope)));
-  hub.offered = new Set([...(isMoreWaiting ? offered : []), ...envelopes.map(envelopeKey)]);
-  const pause = repeated.length * REPEATED_MS.envelope + charactersOf(repeated) * REPEATED_MS.character;
-  hub.inboxPause = pause;
+  const repeated = hub.knownEnvelopes.noteOffer(envelopes, isMoreWaiting);
   // What waits for its chat to be loaded, or for the user to come back, isn't stuck.
   const isTried = ({ sender }: InboxEnvelope) => canReceiveForegroundMessages() && hub.dialogs.get(sender)?.initialized;
   const stuck = repeated.filter(isTried);
   const isNothingNew = stuck.length > 0 && stuck.length === envelopes.filter(isTried).length;
-  const mayBringMore = inboxPace.noteOffer(
+  const mayBringMore = hub.inboxPace.noteOffer(
     (isMoreWaiting && isNothingNew) || charactersOf(stuck) > MOST_REPEATED,
-    pause,
+    hub.knownEnvelopes.pause,
   );
   // Where nothing was new, asking again at once would bring no more.
   if ((isMoreWaiting && repeated.length < envelopes.length) || mayBringMore) {
