@@ -7,13 +7,10 @@ import type { PeerPresence, ServerState } from '@/chat/presence-labels';
 import { hex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
 import type { Contact } from '@/model/contacts/contact-record';
-import type { ContactProfile } from '@/model/contacts/published-profile';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { randomBytes } from '@/platform/random';
 import { messengerCallsOperations } from '../calls/messenger-calls';
 import { nativeCallEndOperations } from '../calls/native-call-end';
-import { androidMetadataOperations } from '../polling/android-metadata';
-import { contactProfilesOperations } from '../polling/contact-profiles';
 import { IncomingDeliveryQueue } from '../polling/delivery-queue';
 import { InboxPace } from '../polling/inbox-pace';
 import { KnownEnvelopes } from '../polling/known-envelopes';
@@ -21,7 +18,7 @@ import { type BackgroundMessageNotice, type BackgroundMessageWake, nativeWakeOpe
 import { pacedCalls } from '../polling/paced-calls';
 import { presenceOperations } from '../polling/presence';
 import type { PrivacyMarks } from '../polling/privacy-lists';
-import { profileAnnouncementsOperations } from '../polling/profile-announcements';
+import { ProfileMetadata } from '../polling/profile-metadata';
 import { receptionLoopOperations } from '../polling/reception-loop';
 import { type ReceptionSnapshot, receptionSnapshotOperations } from '../polling/reception-snapshot';
 import { refreshOperations } from '../polling/refresh';
@@ -57,9 +54,6 @@ const areas = [
   receptionLoopOperations,
   refreshOperations,
   presenceOperations,
-  contactProfilesOperations,
-  profileAnnouncementsOperations,
-  androidMetadataOperations,
   nativeWakeOperations,
   messengerCallsOperations,
   nativeCallEndOperations,
@@ -150,23 +144,18 @@ export class Messenger {
   /** Notices of messages that a push announced, by sender and envelope. */
   readonly backgroundMessageNotices = new Map<string, BackgroundMessageNotice>();
 
-  /** The stored contacts and what they see of the user; nothing after a change. */
+  /** The stored contacts; nothing after a change. */
   contacts?: readonly Contact[] | undefined;
-  ownProfile?: Promise<ContactProfile | undefined> | undefined;
   /** The server's name for the list of people whose presence is known. */
   presenceVersion?: string | undefined;
   presencePageWork?: { readonly version: string } | undefined;
   scannedPresence?: { readonly version: string; readonly at: number };
-  supportDiscovery?: { readonly name: string | undefined; readonly at: number };
-  profileRecoveryAt = 0;
-  /** Where the next contacts begin whose profiles are asked for, and those who are told of the own one. */
-  profileCursor = 0;
-  announcementCursor = 0;
   readonly backgroundWork = createSingleFlight<void>();
 
   /** Ends what `start` began. */
   readonly watches: (() => void)[] = [];
 
+  readonly profileMetadata = new ProfileMetadata(this);
   readonly histories = new HistoryHydration(this);
   readonly alerts = new HomeAlerts(this);
   readonly offlineAlerts = new OfflineAlerts(this);

@@ -56,8 +56,8 @@ export const presenceOperations = {
     const isBack = setServer(this, 'online');
     if (isBack) retryCutOffJobs();
     if (takeFirstPage(this, page) || isBack) this.emit();
-    this.announceProfileMetadata();
-    this.recoverContactProfiles();
+    this.profileMetadata.announceProfileMetadata();
+    this.profileMetadata.recoverContactProfiles();
     // A call needs them at once.
     api.iceServers().catch(() => {});
     return revision;

@@ -5,6 +5,7 @@ import { ServerClient } from '@/net/api/client/server-client';
 import { randomHex } from '../../../../server/testing/test-person';
 import { Conversation } from '../conversation/conversation';
 import { connectedHub, type Friend, settled } from './hub.fixture';
+import { ProfileMetadata } from './profile-metadata';
 
 async function start(names: string[]) {
   const started = await connectedHub(names);
@@ -77,8 +78,8 @@ test('new names and photos are found, also behind a profile that cannot be read'
     for (const item of reply.items) if (item.peer === boris.key) item.profile.revision += 10_000_000;
     return reply;
   });
-  hub.profileRecoveryAt = 0;
-  hub.recoverContactProfiles();
+  // The hub's own one has just asked.
+  new ProfileMetadata(hub).recoverContactProfiles();
   await vi.waitFor(() => {
     hub.wake();
     expect(vera.dialog(hub).contact.name).toBe('Vera Ivanovna');

@@ -41,7 +41,7 @@ export const refreshOperations = {
     if (this.blocked !== blocked) throw new ReceptionSuperseded();
     const hasNewBlocks = await applyBlocks(this, lists, marks);
     requireReception(this, snapshot);
-    this.refreshAndroidMetadata();
+    this.profileMetadata.refreshAndroidMetadata();
     const contacts = await readContacts(this);
     requireReception(this, snapshot);
     if (keepDialogs(this, contacts) || hasNewBlocks) this.emit();
@@ -66,7 +66,7 @@ async function connect(hub: Messenger): Promise<ServerClient | undefined> {
     api.watchEvents(event => followEvent(hub, event)),
     watchAccountChanges(() => {
       hub.contacts = undefined;
-      hub.ownProfile = undefined;
+      hub.profileMetadata.forgetOwnProfile();
       void greetNewcomers(hub).catch(() => {});
     }),
   );
