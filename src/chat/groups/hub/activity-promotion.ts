@@ -1,54 +1,90 @@
-import { encryptLocal } from '@/core/crypto/local-sealing';
-import { memberEpoch } from '@/model/messages/groups/group-record';
-import { promoteGroupActivity, sortGroupsByActivity } from '../activity/activity-order';
+import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
+import {
+  type GroupActivityOrder,
+  parseGroupActivityOrder,
+  promoteGroupActivity,
+  sortGroupsByActivity,
+} from '../activity/activity-order';
 import { listedGroup } from '../members/server-change';
 import type { GroupHub } from './group-hub';
 
-export const activityPromotionOperations = {
+/** The order of the groups by their last message, which is stored beside them. */
+export class GroupActivity {
+  private readonly key: string;
+  private order: GroupActivityOrder = [];
+  /** The storage's count of changes at which `order` was read. */
+  private revision: number | undefined;
+
+  constructor(private readonly hub: GroupHub) {
+    this.key = `roda.group-activity.v1:${hub.publicKey}`;
+  }
+
+  sort(groups: readonly Group[]): readonly Group[] {
+    return sortGroupsByActivity(groups, this.order, this.hub.publicKey);
+  }
+
+  /** Reads the stored order, if it has changed. Whether it has. */
+  async read(): Promise<boolean> {
+    const { storage } = this.hub;
+    const revision = storage.revision(this.key);
+    if (this.revision === revision) return false;
+    this.order = this.decode(await storage.get(this.key));
+    this.revision = revision;
+    return true;
+  }
+
   /** Brings a group to the front of the list, if it is still the membership in which something happened. */
-  promoteGroup(this: GroupHub, groupId: string, epoch: string): Promise<void> {
-    return this.serializeDirectory(async () => {
-      this.assertOpen();
-      this.hooks.guardProfile?.();
-      const { storage, activityKey } = this;
-      if (this.activityRevision === storage.revision(activityKey) && isFirst(this, groupId)) return;
-      const identity = { ...this.identity };
-      let order = this.activityOrder;
+  promoteGroup(groupId: string, epoch: string): Promise<void> {
+    const { hub, key } = this;
+    return hub.directory.serialize(async () => {
+      hub.assertOpen();
+      hub.hooks.guardProfile?.();
+      const { storage } = hub;
+      if (this.revision === storage.revision(key) && this.isFirst(groupId)) return;
+      const identity = { ...hub.identity };
+      let order = this.order;
       // To be read again, unless it is stored as it is here.
       let revision = -1;
-      await storage.change(activityKey, text => {
+      await storage.change(key, text => {
         revision = -1;
-        this.assertOpen();
-        this.hooks.guardProfile?.();
-        const group = listedGroup(this, groupId);
+        hub.assertOpen();
+        hub.hooks.guardProfile?.();
+        const group = listedGroup(hub, groupId);
         const isCurrent =
-          this.sameDirectoryIdentity(identity) &&
-          this.conversations.get(groupId)?.epoch === epoch &&
+          hub.sameDirectoryIdentity(identity) &&
+          hub.conversations.get(groupId)?.epoch === epoch &&
           group &&
-          memberEpoch(group, this.publicKey) === epoch;
+          memberEpoch(group, hub.publicKey) === epoch;
         if (!isCurrent) return text;
-        const stored = this.decodeActivity(text);
-        order = promoteGroupActivity(stored, group, this.publicKey);
-        revision = storage.revision(activityKey) + (order === stored ? 0 : 1);
-        return order === stored ? text : encryptLocal(order, identity, this.random);
+        const stored = this.decode(text);
+        order = promoteGroupActivity(stored, group, hub.publicKey);
+        revision = storage.revision(key) + (order === stored ? 0 : 1);
+        return order === stored ? text : encryptLocal(order, identity, hub.random);
       });
-      this.assertOpen();
-      if (!this.sameDirectoryIdentity(identity)) return;
-      this.activityOrder = order;
-      this.activityRevision = revision;
-      const groups = sortGroupsByActivity(this.groups, order, this.publicKey);
-      if (groups === this.groups) return;
-      // The list says the same in another order: the next merge has as little to do as before.
-      if (this.appliedDirectory?.output === this.groups) {
-        this.appliedDirectory = { ...this.appliedDirectory, output: groups };
-      }
-      this.groups = groups;
-      this.emit();
+      hub.assertOpen();
+      if (!hub.sameDirectoryIdentity(identity)) return;
+      this.order = order;
+      this.revision = revision;
+      const groups = this.sort(hub.groups);
+      if (groups === hub.groups) return;
+      hub.directory.reorder(groups);
+      hub.emit();
     });
-  },
-};
+  }
 
-function isFirst(hub: GroupHub, groupId: string): boolean {
-  const group = listedGroup(hub, groupId);
-  return group !== undefined && promoteGroupActivity(hub.activityOrder, group, hub.publicKey) === hub.activityOrder;
+  private isFirst(groupId: string): boolean {
+    const group = listedGroup(this.hub, groupId);
+    return group !== undefined && promoteGroupActivity(this.order, group, this.hub.publicKey) === this.order;
+  }
+
+  /** An order that can't be read counts as none. */
+  private decode(text: string | null): GroupActivityOrder {
+    if (text === null) return [];
+    try {
+      return parseGroupActivityOrder(decryptLocal(text, this.hub.identity));
+    } catch {
+      return [];
+    }
+  }
 }

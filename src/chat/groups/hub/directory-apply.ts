@@ -1,9 +1,9 @@
+import { createSerialQueue } from '@/basics/serial-queue';
 import type { Identity } from '@/core/crypto/identity';
-import { decryptLocal } from '@/core/crypto/local-sealing';
+import { groupsKey } from '@/core/crypto/profile/stored-keys';
 import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
 import { sameRecord } from '@/model/messages/history-lists';
 import { secureGroupLifecycleStatuses } from '@/secure/protocol/chat/group-status';
-import { type GroupActivityOrder, parseGroupActivityOrder, sortGroupsByActivity } from '../activity/activity-order';
 import { eraseMembership } from '../conversation/erasing';
 import { errorText } from '../conversation/errors';
 import { GroupConversation } from '../conversation/group-conversation';
@@ -12,7 +12,7 @@ import { continues, mergeDirectory, parseDirectory, publishedGroups, type Stored
 import type { GroupHub } from './group-hub';
 
 /** The last list that was taken in, with what came of it. */
-export type AppliedDirectory = {
+type AppliedDirectory = {
   readonly input: readonly Group[];
   readonly output: readonly Group[];
   readonly identity: Identity;
@@ -21,95 +21,120 @@ export type AppliedDirectory = {
   readonly revision: number;
 };
 
-export const directoryApplyOperations = {
+/** The list of groups as it is stored and shown. It changes in one step after the other. */
+export class GroupDirectory {
+  /** Where the list is stored. */
+  readonly key: string;
+  private readonly steps = createSerialQueue();
+  private applied: AppliedDirectory | undefined;
+
+  constructor(private readonly hub: GroupHub) {
+    this.key = groupsKey(hub.publicKey);
+  }
+
   /** Runs `step` when every earlier one has settled, whatever became of it. */
-  serializeDirectory<Result>(this: GroupHub, step: () => Promise<Result>): Promise<Result> {
-    return this.applying.run('', step);
-  },
+  serialize<Result>(step: () => Promise<Result>): Promise<Result> {
+    return this.steps.run('', step);
+  }
 
-  /** Takes a list of groups in, and opens and closes their chats. */
-  apply(this: GroupHub, groups: readonly Group[]): Promise<void> {
-    return this.serializeDirectory(() => this.applyCurrent(groups));
-  },
+  /** The groups stand in another order, and are the same: the next merge has as little to do as before. */
+  reorder(groups: readonly Group[]): void {
+    const { hub, applied } = this;
+    if (applied?.output === hub.groups) this.applied = { ...applied, output: groups };
+    hub.groups = groups;
+  }
 
-  /** Looks anew at what the secure protocol says of the groups. */
-  reconcileDirectory(this: GroupHub): Promise<void> {
-    return this.serializeDirectory(() => this.applyCurrent(this.groups));
-  },
+  close(): void {
+    this.applied = undefined;
+  }
 
-  /** `apply` for a step that runs on the chain already. */
-  async applyCurrent(this: GroupHub, input: readonly Group[]): Promise<void> {
-    this.assertOpen();
-    await readActivityOrder(this);
-    const identity = { ...this.identity };
-    const { storage, directoryKey, publicKey } = this;
-    if (await isApplied(this, input)) return;
+  /** Takes a list of groups in, and opens and closes their chats. Only for a step of `serialize`. */
+  async apply(input: readonly Group[]): Promise<void> {
+    const { hub, key } = this;
+    hub.assertOpen();
+    if (await hub.activity.read()) {
+      hub.assertOpen();
+      hub.groups = hub.activity.sort(hub.groups);
+    }
+    const identity = { ...hub.identity };
+    const { storage, publicKey } = hub;
+    if (await this.isApplied(input)) return;
 
-    const stored = parseDirectory(await openRecord(await storage.get(directoryKey), identity), input);
-    this.assertOpen();
-    const ids = new Set([...stored, ...this.groups].map(({ id }) => id));
+    const stored = parseDirectory(await openRecord(await storage.get(key), identity), input);
+    hub.assertOpen();
+    const ids = new Set([...stored, ...hub.groups].map(({ id }) => id));
     const statuses = await secureGroupLifecycleStatuses(publicKey, [...ids]);
-    this.assertOpen();
+    hub.assertOpen();
 
     let merged: StoredGroup[] = [];
-    const text = await changeRecord(storage, directoryKey, identity, value => {
-      this.assertOpen();
+    const text = await changeRecord(storage, key, identity, value => {
+      hub.assertOpen();
       merged = mergeDirectory({
         ownKey: publicKey,
         stored: parseDirectory(value, stored),
-        current: this.groups,
+        current: hub.groups,
         given: input.map(({ secureLifecycle, ...group }) => group),
         statuses,
-        openEpochs: new Map([...this.conversations.values()].map(({ summary, epoch }) => [summary.id, epoch])),
+        openEpochs: new Map([...hub.conversations.values()].map(({ summary, epoch }) => [summary.id, epoch])),
       });
       return value !== undefined && sameRecord(value, merged) ? value : merged;
     });
-    const revision = storage.revision(directoryKey);
-    const published = publishedGroups(merged, this.groups);
-    const closed = await openChats(this, published);
-    this.groups = sortGroupsByActivity(published, this.activityOrder, publicKey);
-    this.appliedDirectory = { input, output: this.groups, identity, text, revision };
-    this.emit();
-    if (merged.some(({ endedEpochs }) => endedEpochs)) await eraseEnded(this, merged, closed);
-  },
+    const revision = storage.revision(key);
+    const published = publishedGroups(merged, hub.groups);
+    const closed = await openChats(hub, published);
+    hub.groups = hub.activity.sort(published);
+    this.applied = { input, output: hub.groups, identity, text, revision };
+    hub.emit();
+    if (merged.some(({ endedEpochs }) => endedEpochs)) await this.eraseEnded(merged, closed);
+  }
 
-  /** An order that can't be read counts as none. */
-  decodeActivity(this: GroupHub, text: string | null): GroupActivityOrder {
-    if (text === null) return [];
+  /** Whether the list came of the last merge, and nothing has changed since: most refreshes end here. */
+  private async isApplied(input: readonly Group[]): Promise<boolean> {
+    const { applied, hub, key } = this;
+    const { groups, storage, publicKey, conversations } = hub;
+    if (!applied || applied.output !== groups || (input !== groups && input !== applied.input)) return false;
+    if (!hub.sameDirectoryIdentity(applied.identity)) return false;
+    const isSettled = ({ id, secureLifecycle, muted }: Group) =>
+      !secureLifecycle && muted === (conversations.get(id) ?? { muted }).muted;
+    if (!groups.every(isSettled)) return false;
+    const statuses = await secureGroupLifecycleStatuses(
+      publicKey,
+      groups.map(({ id }) => id),
+    );
+    hub.assertOpen();
+    if (statuses.size) return false;
+    return applied.revision === storage.revision(key) || applied.text === (await storage.get(key));
+  }
+
+  /** Erases what is left of ended memberships, those of an earlier run that was cut short as well. */
+  private async eraseEnded(merged: readonly StoredGroup[], closed: readonly GroupConversation[]): Promise<void> {
+    const { hub, key } = this;
+    const { storage, identity } = hub;
+    const erased = new Set<string>();
     try {
-      return parseGroupActivityOrder(decryptLocal(text, this.identity));
+      for (const chat of closed) {
+        await chat.operations.idle('');
+        chat.messages = [];
+        chat.controls = [];
+      }
+      for (const { id, endedEpochs = [] } of merged) {
+        for (const epoch of endedEpochs) {
+          if (hub.conversations.get(id)?.epoch !== epoch) await eraseMembership(hub, id, epoch);
+          erased.add(`${id}:${epoch}`);
+        }
+      }
+      await changeRecord(storage, key, identity, value => {
+        hub.assertOpen();
+        return parseDirectory(value, merged).map(({ endedEpochs = [], ...group }) => {
+          const left = endedEpochs.filter(epoch => !erased.has(`${group.id}:${epoch}`));
+          return left.length ? { ...group, endedEpochs: left } : group;
+        });
+      });
     } catch {
-      return [];
+      // The note stays, and the next merge tries again.
+      this.applied = undefined;
     }
-  },
-};
-
-/** Reads the stored order, if it has changed, and puts the groups into it. */
-async function readActivityOrder(hub: GroupHub): Promise<void> {
-  const { storage, activityKey } = hub;
-  const revision = storage.revision(activityKey);
-  if (hub.activityRevision === revision) return;
-  hub.activityOrder = hub.decodeActivity(await storage.get(activityKey));
-  hub.activityRevision = revision;
-  hub.assertOpen();
-  hub.groups = sortGroupsByActivity(hub.groups, hub.activityOrder, hub.publicKey);
-}
-
-/** Whether the list came of the last merge, and nothing has changed since: most refreshes end here. */
-async function isApplied(hub: GroupHub, input: readonly Group[]): Promise<boolean> {
-  const { appliedDirectory: applied, groups, storage, directoryKey, publicKey, conversations } = hub;
-  if (!applied || applied.output !== groups || (input !== groups && input !== applied.input)) return false;
-  if (!hub.sameDirectoryIdentity(applied.identity)) return false;
-  const isSettled = ({ id, secureLifecycle, muted }: Group) =>
-    !secureLifecycle && muted === (conversations.get(id) ?? { muted }).muted;
-  if (!groups.every(isSettled)) return false;
-  const statuses = await secureGroupLifecycleStatuses(
-    publicKey,
-    groups.map(({ id }) => id),
-  );
-  hub.assertOpen();
-  if (statuses.size) return false;
-  return applied.revision === storage.revision(directoryKey) || applied.text === (await storage.get(directoryKey));
+  }
 }
 
 /** One chat for each group in which the profile is. Those of ended memberships close, and come back. */
@@ -149,37 +174,4 @@ async function openChat(hub: GroupHub, group: Group, epoch: string): Promise<voi
     chat.error = errorText(failure);
   }
   group.muted = chat.muted;
-}
-
-/** Erases what is left of ended memberships, those of an earlier run that was cut short as well. */
-async function eraseEnded(
-  hub: GroupHub,
-  merged: readonly StoredGroup[],
-  closed: readonly GroupConversation[],
-): Promise<void> {
-  const { storage, directoryKey, identity } = hub;
-  const erased = new Set<string>();
-  try {
-    for (const chat of closed) {
-      await chat.operations.idle('');
-      chat.messages = [];
-      chat.controls = [];
-    }
-    for (const { id, endedEpochs = [] } of merged) {
-      for (const epoch of endedEpochs) {
-        if (hub.conversations.get(id)?.epoch !== epoch) await eraseMembership(hub, id, epoch);
-        erased.add(`${id}:${epoch}`);
-      }
-    }
-    await changeRecord(storage, directoryKey, identity, value => {
-      hub.assertOpen();
-      return parseDirectory(value, merged).map(({ endedEpochs = [], ...group }) => {
-        const left = endedEpochs.filter(epoch => !erased.has(`${group.id}:${epoch}`));
-        return left.length ? { ...group, endedEpochs: left } : group;
-      });
-    });
-  } catch {
-    // The note stays, and the next merge tries again.
-    hub.appliedDirectory = undefined;
-  }
 }

@@ -1,4 +1,5 @@
 import { isHex, isRecord } from '@/basics/record-checks';
+import type { Identity } from '@/core/crypto/identity';
 import type { Group } from '@/model/messages/groups/group-record';
 import { openRecord } from '../storage/sealed-record';
 import { parseDirectory, parseListedGroup } from './directory-merge';
@@ -6,60 +7,88 @@ import type { GroupHub } from './group-hub';
 
 const WRONG_LIST = 'Неверные данные общих чатов.';
 
-export const directorySyncOperations = {
+/** The server's last full list of groups. */
+type KnownDirectory = {
+  readonly version: string;
+  readonly groups: readonly Group[];
+  readonly identity: Identity;
+};
+
+/** The list of groups as the server knows it, and as the device knew it at its start. */
+export class DirectorySync {
+  private known: KnownDirectory | undefined;
+  /** The numbers of the last request for the list, and of the newest one that was answered. */
+  private lastRequest = 0;
+  private lastAnswered = 0;
+  private localLoad: Promise<void> | undefined;
+  private unreadable: unknown;
+
+  constructor(private readonly hub: GroupHub) {}
+
+  /** Of the last list, a record that could not be read. */
+  get failure(): unknown {
+    return this.unreadable;
+  }
+
   /** Shows the groups that the device knows. After a failure it may be tried again. */
-  loadLocal(this: GroupHub): Promise<void> {
-    this.localDirectoryLoad ??= loadDirectory(this).catch(failure => {
-      this.localDirectoryLoad = undefined;
+  loadLocal(): Promise<void> {
+    this.localLoad ??= loadDirectory(this.hub).catch(failure => {
+      this.localLoad = undefined;
       throw failure;
     });
-    return this.localDirectoryLoad;
-  },
+    return this.localLoad;
+  }
 
   /** Takes the server's list of groups in, if it has changed. */
-  async syncGroups(this: GroupHub): Promise<void> {
-    this.assertOpen();
-    const request = ++this.directoryRequest;
-    const identity = { ...this.identity };
-    const cached = this.directory && this.sameDirectoryIdentity(this.directory.identity) ? this.directory : undefined;
-    const reply = await this.api.groupDirectory(cached?.version ?? '', true);
-    await this.serializeDirectory(async () => {
-      this.assertOpen();
-      if (!this.sameDirectoryIdentity(identity)) throw new Error('Профиль изменился. Откройте чат заново.');
-      if (request < this.directoryApplied) return;
+  async syncGroups(): Promise<void> {
+    const { hub } = this;
+    const { directory } = hub;
+    hub.assertOpen();
+    const request = ++this.lastRequest;
+    const identity = { ...hub.identity };
+    const cached = this.known && hub.sameDirectoryIdentity(this.known.identity) ? this.known : undefined;
+    const reply = await hub.api.groupDirectory(cached?.version ?? '', true);
+    await directory.serialize(async () => {
+      hub.assertOpen();
+      if (!hub.sameDirectoryIdentity(identity)) throw new Error('Профиль изменился. Откройте чат заново.');
+      if (request < this.lastAnswered) return;
       if (!isRecord(reply)) throw new Error(WRONG_LIST);
       if (reply.unchanged === true) {
         if (!cached || reply.version !== cached.version || reply.groups !== undefined) throw new Error(WRONG_LIST);
-        if (this.directory !== cached) return;
-        await this.applyCurrent(cached.groups);
+        if (this.known !== cached) return;
+        await directory.apply(cached.groups);
       } else {
-        const groups = parseList(this, reply.groups);
-        await this.applyCurrent(groups);
+        const groups = this.parseList(reply.groups);
+        await directory.apply(groups);
         const { version } = reply;
-        this.directory = isHex(version, 64) ? { version, groups, identity } : undefined;
+        this.known = isHex(version, 64) ? { version, groups, identity } : undefined;
       }
-      this.directoryApplied = request;
+      this.lastAnswered = request;
     });
-  },
-};
+  }
 
-async function loadDirectory(hub: GroupHub): Promise<void> {
-  const text = await hub.storage.get(hub.directoryKey);
-  hub.assertOpen();
-  if (text !== null) await hub.apply(parseDirectory(await openRecord(text, hub.identity)));
+  close(): void {
+    this.known = undefined;
+  }
+
+  /** A group that can't be read keeps its last known record, and stops no other. */
+  private parseList(list: unknown): Group[] {
+    if (!Array.isArray(list)) throw new Error(WRONG_LIST);
+    this.unreadable = undefined;
+    const groups: Group[] = [];
+    for (const value of list) {
+      try {
+        groups.push(parseListedGroup(value, this.hub.groups));
+      } catch (failure) {
+        this.unreadable ??= failure;
+      }
+    }
+    return groups;
+  }
 }
 
-/** A group that can't be read keeps its last known record, and stops no other. */
-function parseList(hub: GroupHub, list: unknown): Group[] {
-  if (!Array.isArray(list)) throw new Error(WRONG_LIST);
-  hub.directoryFailure = undefined;
-  const groups: Group[] = [];
-  for (const value of list) {
-    try {
-      groups.push(parseListedGroup(value, hub.groups));
-    } catch (failure) {
-      hub.directoryFailure ??= failure;
-    }
-  }
-  return groups;
+async function loadDirectory(hub: GroupHub): Promise<void> {
+  const text = await hub.storage.get(hub.directory.key);
+  hub.assertOpen();
+  if (text !== null) await hub.apply(parseDirectory(await openRecord(text, hub.identity)));
 }

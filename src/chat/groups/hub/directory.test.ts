@@ -134,7 +134,7 @@ test('a new message brings its group to the front, also after a restart', async 
   const order = () => hub.groups.map(({ id }) => id);
   expect(order()).toEqual([chat.summary.id, other.id]);
   await hub.conversations.get(other.id)!.commit([messageOf(1, boris, 2)], [], undefined, true);
-  await hub.serializeDirectory(async () => {});
+  await hub.directory.serialize(async () => {});
   expect(order()).toEqual([other.id, chat.summary.id]);
   await hub.promoteGroup(chat.summary.id, idOf(7));
   expect(order()).toEqual([other.id, chat.summary.id]);

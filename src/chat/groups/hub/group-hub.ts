@@ -1,12 +1,9 @@
 import { addOperations, type Joined } from '@/basics/class-operations';
-import { createSerialQueue } from '@/basics/serial-queue';
 import { createSingleFlight } from '@/basics/single-flight';
 import type { Identity } from '@/core/crypto/identity';
-import { groupsKey } from '@/core/crypto/profile/stored-keys';
 import type { Group } from '@/model/messages/groups/group-record';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { RandomSource } from '@/platform/random';
-import type { GroupActivityOrder } from '../activity/activity-order';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { GroupMediaReceiveQueue } from '../files/receive-queue';
 import { audienceOperations } from '../members/audience';
@@ -18,11 +15,11 @@ import { serverChangeOperations } from '../members/server-change';
 import { togetherGroupOperations } from '../members/together-group';
 import type { OutgoingVideoPartReuse } from '../sending/wire-records';
 import type { GroupStorage } from '../storage/group-storage-type';
-import { activityPromotionOperations } from './activity-promotion';
-import { type AppliedDirectory, directoryApplyOperations } from './directory-apply';
-import { directorySyncOperations } from './directory-sync';
+import { GroupActivity } from './activity-promotion';
+import { GroupDirectory } from './directory-apply';
+import { DirectorySync } from './directory-sync';
 import { hubLifeOperations } from './hub-life';
-import type { GroupHubHooks, GroupInboxPass, GroupMessageNotice, KnownDirectory, WallpaperLoad } from './hub-records';
+import type { GroupHubHooks, GroupInboxPass, GroupMessageNotice, WallpaperLoad } from './hub-records';
 import { liveInboxOperations } from './live-inbox';
 import { messageNoticeOperations } from './message-notice';
 import { picturesOperations } from './pictures';
@@ -33,13 +30,10 @@ import { serverPolicyOperations } from './server-policy';
 const areas = [
   hubLifeOperations,
   serverPolicyOperations,
-  directoryApplyOperations,
-  directorySyncOperations,
   liveInboxOperations,
   refreshOperations,
   messageNoticeOperations,
   picturesOperations,
-  activityPromotionOperations,
   serverChangeOperations,
   createGroupOperations,
   togetherGroupOperations,
@@ -54,10 +48,6 @@ export interface GroupHub extends Joined<typeof areas> {}
 /** The group chats of one profile. A closed hub is never opened again. */
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the last line gives the class what the interface promises
 export class GroupHub {
-  /** Where the list of groups is stored, and where their order. */
-  readonly directoryKey: string;
-  readonly activityKey: string;
-
   /** What the server can do. */
   protocol: 1 | 2 = 2;
   groupVideoStream = false;
@@ -85,19 +75,9 @@ export class GroupHub {
   readonly wallpapers = new Map<string, WallpaperLoad>();
   readonly pendingMedia = new GroupMediaReceiveQueue(() => this.mediaActive);
 
-  /** On it the list of groups changes, one step after the other. */
-  readonly applying = createSerialQueue();
-  directory?: KnownDirectory | undefined;
-  /** The numbers of the last request for the list, and of the newest one that was answered. */
-  directoryRequest = 0;
-  directoryApplied = 0;
-  /** A record of the last list that could not be read. */
-  directoryFailure?: unknown;
-  appliedDirectory?: AppliedDirectory | undefined;
-  localDirectoryLoad?: Promise<void> | undefined;
-  activityOrder: GroupActivityOrder = [];
-  /** The storage's count of changes at which `activityOrder` was read. */
-  activityRevision?: number;
+  readonly directory: GroupDirectory;
+  readonly directorySync = new DirectorySync(this);
+  readonly activity: GroupActivity;
 
   liveInboxReady = false;
   /** The number of the last wake. */
@@ -121,8 +101,33 @@ export class GroupHub {
     readonly random: RandomSource,
     readonly hooks: GroupHubHooks = {},
   ) {
-    this.directoryKey = groupsKey(identity.publicKey);
-    this.activityKey = `roda.group-activity.v1:${identity.publicKey}`;
+    this.directory = new GroupDirectory(this);
+    this.activity = new GroupActivity(this);
+  }
+
+  /** Takes a list of groups in, and opens and closes their chats. */
+  apply(groups: readonly Group[]): Promise<void> {
+    return this.directory.serialize(() => this.directory.apply(groups));
+  }
+
+  /** Looks anew at what the secure protocol says of the groups. */
+  reconcileDirectory(): Promise<void> {
+    return this.directory.serialize(() => this.directory.apply(this.groups));
+  }
+
+  /** Takes the server's list of groups in, if it has changed. */
+  syncGroups(): Promise<void> {
+    return this.directorySync.syncGroups();
+  }
+
+  /** Shows the groups that the device knows. */
+  loadLocal(): Promise<void> {
+    return this.directorySync.loadLocal();
+  }
+
+  /** Brings a group to the front of the list, if it is still the membership in which something happened. */
+  promoteGroup(groupId: string, epoch: string): Promise<void> {
+    return this.activity.promoteGroup(groupId, epoch);
   }
 
   get publicKey(): string {

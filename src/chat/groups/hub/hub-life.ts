@@ -29,8 +29,8 @@ export const hubLifeOperations = {
   /** For good. What is stored stays. */
   close(this: GroupHub): void {
     this.closed = true;
-    this.directory = undefined;
-    this.appliedDirectory = undefined;
+    this.directory.close();
+    this.directorySync.close();
     this.pendingMedia.clear();
     this.wallpapers.clear();
     this.notice = undefined;

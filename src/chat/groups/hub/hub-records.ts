@@ -1,5 +1,4 @@
 import type { UnknownRecord } from '@/basics/record-checks';
-import type { Identity } from '@/core/crypto/identity';
 import type { Group } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -76,13 +75,6 @@ export type GroupMessageNotice = {
   author: string;
   messageId: string;
   title: string;
-};
-
-/** The server's last full list of groups. */
-export type KnownDirectory = {
-  readonly version: string;
-  readonly groups: readonly Group[];
-  readonly identity: Identity;
 };
 
 export type WallpaperLoad = { readonly revision: number; readonly epoch: string; readonly value: Promise<string> };

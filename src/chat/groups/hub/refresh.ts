@@ -32,14 +32,14 @@ async function runRefresh(hub: GroupHub, syncVisible: boolean): Promise<void> {
     const early = isEarly ? hub.receiveLiveInbox().catch(() => undefined) : undefined;
     const failures: Failures = {};
     await hub.syncGroups();
-    note(failures, hub.directoryFailure);
+    note(failures, hub.directorySync.failure);
     for (const chat of [...hub.conversations.values()]) {
       await chat.load().catch(failure => noteFor(failures, chat, failure));
       hub.assertOpen();
     }
     await synchronizeSecureChats(hub.publicKey).catch(failure => note(failures, failure));
     await hub.reconcileDirectory();
-    if (hub.directoryFailure === undefined) await removeGone(hub);
+    if (hub.directorySync.failure === undefined) await removeGone(hub);
     if (hub.protocol === 2) await refreshArchive(hub, failures, await early, syncVisible);
     else await refreshOlderInbox(hub, failures);
     hub.assertOpen();

@@ -9,7 +9,7 @@ export const mutingOperations = {
     if (!chat) return;
     await chat.setMuted(muted);
     // Who announces messages while the app is closed reads it there.
-    await changeRecord(this.storage, this.directoryKey, this.identity, value => {
+    await changeRecord(this.storage, this.directory.key, this.identity, value => {
       this.assertOpen();
       const groups = value === undefined ? [...this.groups] : parseDirectory(value, this.groups);
       return groups.map(group => (group.id === groupId ? { ...group, muted } : group));
