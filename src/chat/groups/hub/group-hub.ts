@@ -19,8 +19,8 @@ import { GroupActivity } from './activity-promotion';
 import { GroupDirectory } from './directory-apply';
 import { DirectorySync } from './directory-sync';
 import { hubLifeOperations } from './hub-life';
-import type { GroupHubHooks, GroupInboxPass, GroupMessageNotice, WallpaperLoad } from './hub-records';
-import { liveInboxOperations } from './live-inbox';
+import type { GroupHubHooks, GroupMessageNotice, WallpaperLoad } from './hub-records';
+import { LiveInbox } from './live-inbox';
 import { messageNoticeOperations } from './message-notice';
 import { picturesOperations } from './pictures';
 import { refreshOperations } from './refresh';
@@ -30,7 +30,6 @@ import { serverPolicyOperations } from './server-policy';
 const areas = [
   hubLifeOperations,
   serverPolicyOperations,
-  liveInboxOperations,
   refreshOperations,
   messageNoticeOperations,
   picturesOperations,
@@ -78,12 +77,8 @@ export class GroupHub {
   readonly directory: GroupDirectory;
   readonly directorySync = new DirectorySync(this);
   readonly activity: GroupActivity;
+  readonly inbox = new LiveInbox(this);
 
-  liveInboxReady = false;
-  /** The number of the last wake. */
-  liveInboxWake = 0;
-  readonly inboxAcknowledging = new Set<string>();
-  readonly inboxPasses = createSingleFlight<GroupInboxPass>();
   refreshing?: Promise<void> | undefined;
 
   /** The creation that is under way, or has failed and may be repeated. */

@@ -1,4 +1,5 @@
 import { sharedTime } from '@/basics/shared-time';
+import { createSingleFlight } from '@/basics/single-flight';
 import { groupMessageKey } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { deletionSnapshots } from './deletion-snapshots';
@@ -9,78 +10,89 @@ import { noteFailure, type RunningPass } from './running-pass';
 /** A chat takes so many rows at once. */
 const BATCH = 8;
 
-export const liveInboxOperations = {
+/** What waits at the server for all groups of the profile. */
+export class LiveInbox {
+  /** The server has an inbox for all groups, and the chats are there that take it in. */
+  isReady = false;
+  /** The number of the last wake. */
+  private lastWake = 0;
+  private readonly acknowledging = new Set<string>();
+  private readonly passes = createSingleFlight<GroupInboxPass>();
+
+  constructor(private readonly hub: GroupHub) {}
+
   /** The server says that something has come. Many calls during one pass cause one more. */
-  async receivePending(this: GroupHub): Promise<void> {
-    const mayReceive = () => !this.closed && this.mayReceive;
-    if (!mayReceive() || !this.liveInboxReady || this.protocol !== 2) return;
-    const wake = ++this.liveInboxWake;
+  async receivePending(): Promise<void> {
+    const { hub } = this;
+    const mayReceive = () => !hub.closed && hub.mayReceive;
+    if (!mayReceive() || !this.isReady || hub.protocol !== 2) return;
+    const wake = ++this.lastWake;
     let pass = await this.receiveLiveInbox();
     if (pass.wake < wake && mayReceive()) pass = await this.receiveLiveInbox();
     const failure = pass.failure ?? (await pass.ack);
-    this.assertOpen();
-    this.emit();
+    hub.assertOpen();
+    hub.emit();
     if (failure !== undefined) throw failure;
-  },
+  }
 
   /** Takes in what waits at the server. Whoever calls meanwhile gets the same pass. */
-  receiveLiveInbox(this: GroupHub): Promise<GroupInboxPass> {
+  receiveLiveInbox(): Promise<GroupInboxPass> {
     // On a later turn: the pass is known before it begins.
-    return this.inboxPasses('', () => Promise.resolve().then(() => receiveAll(this)));
-  },
+    return this.passes('', () => Promise.resolve().then(() => this.receiveAll()));
+  }
 
   /** Tells the server what was taken. It never fails: it gives the failure. */
-  async sendInboxAcknowledgements(this: GroupHub, items: readonly GroupInboxAck[]): Promise<unknown> {
-    if (!items.length || !this.mayReceive) return undefined;
+  async sendInboxAcknowledgements(items: readonly GroupInboxAck[]): Promise<unknown> {
+    if (!items.length || !this.hub.mayReceive) return undefined;
     const keys = items.map(inboxAckKey);
-    for (const key of keys) this.inboxAcknowledging.add(key);
+    for (const key of keys) this.acknowledging.add(key);
     try {
-      await this.api.groupRequest('/api/groups/history/ack', { items });
+      await this.hub.api.groupRequest('/api/groups/history/ack', { items });
       return undefined;
     } catch (failure) {
       return failure;
     } finally {
-      for (const key of keys) this.inboxAcknowledging.delete(key);
+      for (const key of keys) this.acknowledging.delete(key);
     }
-  },
-};
+  }
+
+  private async receiveAll(): Promise<GroupInboxPass> {
+    const { hub, lastWake: wake } = this;
+    const acknowledging = new Set(this.acknowledging);
+    const pass: RunningPass = { hub, deletionChecks: new Map(), acks: [] };
+    const snapshots = deletionSnapshots(pass);
+    const items = await snapshots.readInbox();
+    const known = keysBefore(hub);
+    const rows = new Map<GroupConversation, GroupInboxRow[]>();
+    let needsDirectory = false;
+    for (const item of items) {
+      // What is over leaves the inbox by itself.
+      if (acknowledging.has(inboxAckKey(item)) || (item.expiresAt as number) <= sharedTime()) continue;
+      const chat = hub.conversations.get(item.groupId);
+      if (!chat || item.recipientEpoch !== chat.epoch || (item.revision as number) > chat.summary.revision) {
+        needsDirectory = true;
+      } else if (!chat.readOnly) {
+        rows.set(chat, [...(rows.get(chat) ?? []), item]);
+      }
+    }
+    const later = snapshots.readOthers();
+    await Promise.all(
+      [...rows].map(async ([chat, batch]) => {
+        if (snapshots.isLater(chat)) await later;
+        await receiveRows(pass, chat, batch, known.get(chat));
+      }),
+    );
+    await later;
+    await receiveAgain(pass, snapshots.readInbox, rows, known);
+    await Promise.allSettled(pass.deletionChecks.values());
+    hub.assertOpen();
+    const { deletionChecks, failure, acks } = pass;
+    return { wake, deletionChecks, failure, needsDirectory, ack: this.sendInboxAcknowledgements(acks) };
+  }
+}
 
 function inboxAckKey({ groupId, sender, id }: Pick<GroupInboxRow, 'groupId' | 'sender' | 'id'>): string {
   return `${groupId}:${sender}:${id}`;
-}
-
-async function receiveAll(hub: GroupHub): Promise<GroupInboxPass> {
-  const wake = hub.liveInboxWake;
-  const acknowledging = new Set(hub.inboxAcknowledging);
-  const pass: RunningPass = { hub, deletionChecks: new Map(), acks: [] };
-  const snapshots = deletionSnapshots(pass);
-  const items = await snapshots.readInbox();
-  const known = keysBefore(hub);
-  const rows = new Map<GroupConversation, GroupInboxRow[]>();
-  let needsDirectory = false;
-  for (const item of items) {
-    // What is over leaves the inbox by itself.
-    if (acknowledging.has(inboxAckKey(item)) || (item.expiresAt as number) <= sharedTime()) continue;
-    const chat = hub.conversations.get(item.groupId);
-    if (!chat || item.recipientEpoch !== chat.epoch || (item.revision as number) > chat.summary.revision) {
-      needsDirectory = true;
-    } else if (!chat.readOnly) {
-      rows.set(chat, [...(rows.get(chat) ?? []), item]);
-    }
-  }
-  const later = snapshots.readOthers();
-  await Promise.all(
-    [...rows].map(async ([chat, batch]) => {
-      if (snapshots.isLater(chat)) await later;
-      await receiveRows(pass, chat, batch, known.get(chat));
-    }),
-  );
-  await later;
-  await receiveAgain(pass, snapshots.readInbox, rows, known);
-  await Promise.allSettled(pass.deletionChecks.values());
-  hub.assertOpen();
-  const { deletionChecks, failure, acks } = pass;
-  return { wake, deletionChecks, failure, needsDirectory, ack: hub.sendInboxAcknowledgements(acks) };
 }
 
 /** Rows that made no sense may have been spoilt on their way. Those that come again just the same are refused. */

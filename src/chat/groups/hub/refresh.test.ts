@@ -45,7 +45,7 @@ test('rows go to their chats in batches; of a damaged batch all others are taken
   const { hub, got, chat, inbox, acknowledged } = await hubWith(2);
   const rows = Array.from({ length: 10 }, (_, id) => row(100, id + 1, id === 1 ? { damaged: true } : {}));
   inbox(...rows, row(101, 20));
-  await expect(hub.receivePending()).rejects.toThrow('Damaged in 8');
+  await expect(hub.inbox.receivePending()).rejects.toThrow('Damaged in 8');
   expect(got.sort()).toEqual(['1', '20', '3', '4', '5', '6', '7', '8', '9,10']);
   expect(acknowledged()).toEqual([expect.not.arrayContaining([idOf(2)])]);
   expect([chat(100).error, chat(101).error]).toEqual(['Damaged in 1', '']);
@@ -55,7 +55,7 @@ test('what belongs to a group, membership or revision of which nothing is known 
   const { hub, server, got, inbox } = await hubWith(1);
   const late = [row(100, 1, { revision: 2 }), row(100, 2, { recipientEpoch: idOf(5) }), row(300, 3)];
   inbox(...late);
-  expect((await hub.receiveLiveInbox()).needsDirectory).toBe(true);
+  expect((await hub.inbox.receiveLiveInbox()).needsDirectory).toBe(true);
   expect(got).toEqual([]);
   server.groups = [groupOf([anna, boris], { revision: 2 })];
   await hub.refresh();
@@ -64,9 +64,9 @@ test('what belongs to a group, membership or revision of which nothing is known 
 
 test('many wakes during one pass cause one more', async () => {
   const { hub, server } = await hubWith(1);
-  const first = hub.receivePending();
+  const first = hub.inbox.receivePending();
   await Promise.resolve();
-  await Promise.all([first, hub.receivePending(), hub.receivePending(), hub.receivePending()]);
+  await Promise.all([first, hub.inbox.receivePending(), hub.inbox.receivePending(), hub.inbox.receivePending()]);
   expect(server.sent(SNAPSHOT)).toHaveLength(2);
 });
 
@@ -78,7 +78,7 @@ test('beyond 100 chats the deletions come in further requests, and a failed one 
     if (!inbox) return { deletions: [{ groupId: rooms[0]!.groupId }, { groupId: rooms[0]!.groupId }] };
     return { items: [row(100, 1), row(201, 2)], deletions: [] };
   };
-  await expect(hub.receivePending()).rejects.toThrow('Неверный снимок удалений.');
+  await expect(hub.inbox.receivePending()).rejects.toThrow('Неверный снимок удалений.');
   expect(got).toEqual(['1']);
   server.answers[SNAPSHOT] = ({ body }) => {
     const { rooms, inbox } = body as { rooms: GroupDeliveryCursor[]; inbox: boolean };
@@ -87,7 +87,7 @@ test('beyond 100 chats the deletions come in further requests, and a failed one 
     });
     return { items: inbox ? [row(201, 2)] : undefined, deletions };
   };
-  await hub.receivePending();
+  await hub.inbox.receivePending();
   expect(got).toEqual(['1', '2']);
   expect(checked).toHaveBeenCalledExactlyOnceWith(0, expect.objectContaining({ groupId: idOf(201) }));
 });
@@ -120,8 +120,8 @@ test('a chat that fails, or a server that refuses a receipt, stops neither the r
 test('while nothing may come in, nothing is asked for', async () => {
   const { hub, server } = await hubWith(1);
   hub.hooks.canReceive = () => false;
-  await hub.receivePending();
+  await hub.inbox.receivePending();
   expect(server.requests).toEqual([]);
-  expect(await hub.sendInboxAcknowledgements([row(100, 1)])).toBeUndefined();
+  expect(await hub.inbox.sendInboxAcknowledgements([row(100, 1)])).toBeUndefined();
   expect(server.requests).toEqual([]);
 });

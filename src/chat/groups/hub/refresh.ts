@@ -28,8 +28,8 @@ export const refreshOperations = {
 async function runRefresh(hub: GroupHub, syncVisible: boolean): Promise<void> {
   try {
     hub.assertOpen();
-    const isEarly = hub.liveInboxReady && hub.protocol === 2 && hub.mayReceive;
-    const early = isEarly ? hub.receiveLiveInbox().catch(() => undefined) : undefined;
+    const isEarly = hub.inbox.isReady && hub.protocol === 2 && hub.mayReceive;
+    const early = isEarly ? hub.inbox.receiveLiveInbox().catch(() => undefined) : undefined;
     const failures: Failures = {};
     await hub.syncGroups();
     note(failures, hub.directorySync.failure);
@@ -74,8 +74,8 @@ async function refreshArchive(
   early: GroupInboxPass | undefined,
   syncVisible: boolean,
 ): Promise<void> {
-  hub.liveInboxReady = true;
-  const pass = early && !early.needsDirectory ? early : await hub.receiveLiveInbox();
+  hub.inbox.isReady = true;
+  const pass = early && !early.needsDirectory ? early : await hub.inbox.receiveLiveInbox();
   note(failures, pass.failure);
   await Promise.all(
     [...hub.conversations.values()].map(async chat => {

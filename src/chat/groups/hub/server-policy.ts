@@ -9,7 +9,7 @@ export const serverPolicyOperations = {
     const [policy] = await Promise.all([this.api.groupRequest('/api/groups/policy'), this.loadLocal()]);
     this.assertOpen();
     applyPolicy(this, (policy ?? {}) as GroupServerPolicy);
-    this.liveInboxReady = this.protocol === 2 && this.conversations.size > 0;
+    this.inbox.isReady = this.protocol === 2 && this.conversations.size > 0;
     await this.refresh();
   },
 };

@@ -35,7 +35,7 @@ async function start(hooks: GroupHubHooks = {}) {
     /** The rows wait in the inbox until they are acknowledged for good. */
     deliver: async (...items: GroupInboxRow[]) => {
       server.answers[SNAPSHOT] = () => ({ items, deletions: [deletions] });
-      await hub.receivePending();
+      await hub.inbox.receivePending();
     },
     acks: () => server.sent('/api/groups/history/ack').flatMap(body => (body as { items: GroupInboxAck[] }).items),
     texts: () => opened.chat.messages.map(({ text, deleted }) => (deleted ? '-' : text)),
@@ -131,8 +131,8 @@ test.each([{ sender: clara.publicKey }, { payload: null }, { capsule: {} }, { ex
       ...(answer(request) as object),
       items: [looks++ ? row : { ...row, ...spoilt }],
     });
-    await hub.receivePending().catch(() => {});
-    await hub.receivePending();
+    await hub.inbox.receivePending().catch(() => {});
+    await hub.inbox.receivePending();
     expect(texts()).toEqual(['Hi']);
     expect(acks().some(({ rejected }) => rejected)).toBe(false);
   },

@@ -156,7 +156,7 @@ async function refresh(): Promise<void> {
   if (refreshing) {
     isAskedAgain = true;
     try {
-      if (mayRefresh()) await runtime?.hub.receivePending();
+      if (mayRefresh()) await runtime?.hub.inbox.receivePending();
     } finally {
       schedule();
     }
