@@ -56,13 +56,13 @@ export const lifecycleOperations = {
     if (this.visible === visible) return;
     this.visible = visible;
     if (!visible) return;
-    this.hub.dismissGroupMessageNotice(this.summary.id);
+    this.hub.notices.dismissGroupMessageNotice(this.summary.id);
     if (!this.readOnly) this.syncHistory().catch(() => {});
   },
 
   async setMuted(this: GroupConversation, muted: boolean): Promise<void> {
     await this.serial(() => this.change(record => (record.muted === muted ? record : { ...record, muted })));
-    if (muted) this.hub.dismissGroupMessageNotice(this.summary.id);
+    if (muted) this.hub.notices.dismissGroupMessageNotice(this.summary.id);
   },
 
   /** Prepares a secure chat before its first message, where one is needed. */

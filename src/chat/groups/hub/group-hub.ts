@@ -19,9 +19,9 @@ import { GroupActivity } from './activity-promotion';
 import { GroupDirectory } from './directory-apply';
 import { DirectorySync } from './directory-sync';
 import { hubLifeOperations } from './hub-life';
-import type { GroupHubHooks, GroupMessageNotice, WallpaperLoad } from './hub-records';
+import type { GroupHubHooks, WallpaperLoad } from './hub-records';
 import { LiveInbox } from './live-inbox';
-import { messageNoticeOperations } from './message-notice';
+import { GroupNotices } from './message-notice';
 import { picturesOperations } from './pictures';
 import { refreshOperations } from './refresh';
 import { serverPolicyOperations } from './server-policy';
@@ -31,7 +31,6 @@ const areas = [
   hubLifeOperations,
   serverPolicyOperations,
   refreshOperations,
-  messageNoticeOperations,
   picturesOperations,
   serverChangeOperations,
   createGroupOperations,
@@ -68,9 +67,6 @@ export class GroupHub {
   /** The first refresh is over: what comes now is new. */
   historyBootstrapped = false;
 
-  notice?: GroupMessageNotice | undefined;
-  /** Rises whenever `notice` comes or goes. */
-  noticeRevision = 0;
   readonly wallpapers = new Map<string, WallpaperLoad>();
   readonly pendingMedia = new GroupMediaReceiveQueue(() => this.mediaActive);
 
@@ -78,6 +74,7 @@ export class GroupHub {
   readonly directorySync = new DirectorySync(this);
   readonly activity: GroupActivity;
   readonly inbox = new LiveInbox(this);
+  readonly notices = new GroupNotices(this);
 
   refreshing?: Promise<void> | undefined;
 
@@ -136,11 +133,6 @@ export class GroupHub {
 
   get mayReceive(): boolean {
     return this.hooks.canReceive?.() !== false;
-  }
-
-  /** The newest message that the user hasn't seen, as long as it is one. */
-  get messageNotice(): GroupMessageNotice | undefined {
-    return this.notice && this.isNoticeCurrent(this.notice) ? this.notice : undefined;
   }
 }
 

@@ -33,7 +33,7 @@ export const hubLifeOperations = {
     this.directorySync.close();
     this.pendingMedia.clear();
     this.wallpapers.clear();
-    this.notice = undefined;
+    this.notices.close();
     for (const conversation of this.conversations.values()) conversation.close();
     this.conversations.clear();
     this.groups = [];

@@ -9,19 +9,19 @@ const message = messageOf(1, boris, 2);
 test('a new message is announced once', async () => {
   const { hub, chat } = await newGroupChat(anna, groupOf([anna, boris]));
   await chat.commit([message, messageOf(2, boris, 2)]);
-  hub.showMessageNotice(chat.summary, message);
-  hub.showMessageNotice(chat.summary, message);
+  hub.notices.showMessageNotice(chat.summary, message);
+  hub.notices.showMessageNotice(chat.summary, message);
   const id = groupNotificationId(chat.summary.id, message);
-  expect(hub.messageNotice).toEqual({
+  expect(hub.notices.messageNotice).toEqual({
     ...{ id, groupId: chat.summary.id, epoch: chat.epoch },
     ...{ author: boris.publicKey, messageId: message.id, title: 'Friends' },
   });
-  expect(hub.noticeRevision).toBe(1);
-  hub.showMessageNotice(chat.summary, messageOf(2, boris, 2));
-  hub.dismissMessageNotice(id);
-  expect(hub.messageNotice?.messageId).toBe(idOf(2));
-  hub.dismissMessageNotice();
-  expect([hub.messageNotice, hub.noticeRevision]).toEqual([undefined, 3]);
+  expect(hub.notices.noticeRevision).toBe(1);
+  hub.notices.showMessageNotice(chat.summary, messageOf(2, boris, 2));
+  hub.notices.dismissMessageNotice(id);
+  expect(hub.notices.messageNotice?.messageId).toBe(idOf(2));
+  hub.notices.dismissMessageNotice();
+  expect([hub.notices.messageNotice, hub.notices.noticeRevision]).toEqual([undefined, 3]);
 });
 
 test.each<[string, (chat: GroupConversation) => unknown]>([
@@ -33,10 +33,10 @@ test.each<[string, (chat: GroupConversation) => unknown]>([
 ])('a notice ends, and no new one comes, when %s', async (_name, end) => {
   const { hub, chat } = await newGroupChat(anna, groupOf([anna, boris]));
   await chat.commit([message]);
-  hub.showMessageNotice(chat.summary, message);
-  expect(hub.messageNotice).toBeDefined();
+  hub.notices.showMessageNotice(chat.summary, message);
+  expect(hub.notices.messageNotice).toBeDefined();
   await end(chat);
-  expect(hub.messageNotice).toBeUndefined();
-  hub.showMessageNotice(chat.summary, message);
-  expect(hub.messageNotice).toBeUndefined();
+  expect(hub.notices.messageNotice).toBeUndefined();
+  hub.notices.showMessageNotice(chat.summary, message);
+  expect(hub.notices.messageNotice).toBeUndefined();
 });

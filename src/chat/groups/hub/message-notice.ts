@@ -8,38 +8,59 @@ import { isUnread } from '../conversation/unread';
 import type { GroupHub } from './group-hub';
 import type { GroupMessageNotice } from './hub-records';
 
-export const messageNoticeOperations = {
-  /** Announces a new message inside the app, if the user hasn't seen it yet. It takes the place of an older one. */
-  showMessageNotice(this: GroupHub, group: Group, message: GroupMessage): void {
-    const chat = announcingChat(this, group.id);
+/** Announces the newest message of all groups inside the app. */
+export class GroupNotices {
+  private notice: GroupMessageNotice | undefined;
+  private changes = 0;
+
+  constructor(private readonly hub: GroupHub) {}
+
+  /** The newest message that the user hasn't seen, as long as it is one. */
+  get messageNotice(): GroupMessageNotice | undefined {
+    return this.notice && this.isCurrent(this.notice) ? this.notice : undefined;
+  }
+
+  /** Rises whenever a notice comes or goes. */
+  get noticeRevision(): number {
+    return this.changes;
+  }
+
+  /** Announces a new message, if the user hasn't seen it yet. It takes the place of an older one. */
+  showMessageNotice(group: Group, message: GroupMessage): void {
+    const chat = announcingChat(this.hub, group.id);
     const stored = chat && unseenMessage(chat, message);
-    if (!stored || !groupMessageBelongsTo(stored, this.publicKey, group.id, chat.epoch)) return;
+    if (!stored || !groupMessageBelongsTo(stored, this.hub.publicKey, group.id, chat.epoch)) return;
     const id = groupNotificationId(group.id, stored);
     const { epoch } = chat;
     if (this.notice?.id === id && this.notice.epoch === epoch) return;
     const { author, id: messageId } = stored;
-    this.notice = { id, groupId: group.id, epoch, author, messageId, title: group.title };
-    this.noticeRevision++;
-    this.emit();
-  },
-
-  isNoticeCurrent(this: GroupHub, { groupId, epoch, author, messageId }: GroupMessageNotice): boolean {
-    const chat = announcingChat(this, groupId);
-    return chat?.epoch === epoch && unseenMessage(chat, { author, id: messageId }) !== undefined;
-  },
+    this.change({ id, groupId: group.id, epoch, author, messageId, title: group.title });
+  }
 
   /** With an id only that notice. */
-  dismissMessageNotice(this: GroupHub, id?: string): void {
-    if (!this.notice || (id !== undefined && this.notice.id !== id)) return;
-    this.notice = undefined;
-    this.noticeRevision++;
-    this.emit();
-  },
+  dismissMessageNotice(id?: string): void {
+    if (this.notice && (id === undefined || this.notice.id === id)) this.change(undefined);
+  }
 
-  dismissGroupMessageNotice(this: GroupHub, groupId: string): void {
-    if (this.notice?.groupId === groupId) this.dismissMessageNotice(this.notice.id);
-  },
-};
+  dismissGroupMessageNotice(groupId: string): void {
+    if (this.notice?.groupId === groupId) this.change(undefined);
+  }
+
+  close(): void {
+    this.notice = undefined;
+  }
+
+  private change(notice: GroupMessageNotice | undefined): void {
+    this.notice = notice;
+    this.changes++;
+    this.hub.emit();
+  }
+
+  private isCurrent({ groupId, epoch, author, messageId }: GroupMessageNotice): boolean {
+    const chat = announcingChat(this.hub, groupId);
+    return chat?.epoch === epoch && unseenMessage(chat, { author, id: messageId }) !== undefined;
+  }
+}
 
 /** The chat of a group whose messages may be announced now. */
 function announcingChat(

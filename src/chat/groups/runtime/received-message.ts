@@ -16,7 +16,7 @@ let soundedAt = 0;
 export function announceMessage(hub: GroupHub, group: Group, message: GroupMessage, isCurrent: () => boolean): void {
   if (appState.current === 'active') {
     playSound(hub, group, message, isCurrent).catch(() => {});
-    hub.showMessageNotice(group, message);
+    hub.notices.showMessageNotice(group, message);
   }
   const author = group.members.find(({ publicKey }) => publicKey === message.author)?.name || message.authorName;
   const id = groupNotificationId(group.id, message);
