@@ -17,6 +17,7 @@ import { KnownEnvelopes } from '../polling/known-envelopes';
 import { type BackgroundMessageNotice, type BackgroundMessageWake, nativeWakeOperations } from '../polling/native-wake';
 import { pacedCalls } from '../polling/paced-calls';
 import { presenceOperations } from '../polling/presence';
+import { PresencePages } from '../polling/presence-pages';
 import type { PrivacyMarks } from '../polling/privacy-lists';
 import { ProfileMetadata } from '../polling/profile-metadata';
 import { receptionLoopOperations } from '../polling/reception-loop';
@@ -146,15 +147,12 @@ export class Messenger {
 
   /** The stored contacts; nothing after a change. */
   contacts?: readonly Contact[] | undefined;
-  /** The server's name for the list of people whose presence is known. */
-  presenceVersion?: string | undefined;
-  presencePageWork?: { readonly version: string } | undefined;
-  scannedPresence?: { readonly version: string; readonly at: number };
   readonly backgroundWork = createSingleFlight<void>();
 
   /** Ends what `start` began. */
   readonly watches: (() => void)[] = [];
 
+  readonly presencePages = new PresencePages(this);
   readonly profileMetadata = new ProfileMetadata(this);
   readonly histories = new HistoryHydration(this);
   readonly alerts = new HomeAlerts(this);

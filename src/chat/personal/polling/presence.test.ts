@@ -7,37 +7,40 @@ beforeEach(() => resetDevice());
 
 const entry = (letter: string, state = 'online') => ({ publicKey: letter.repeat(64), state });
 
-test.each<[string, { next?: number }, number, boolean]>([
-  ['to the last one', {}, 2, true],
-  ['unless one leads back', { next: 200 }, 2, false],
-  ['unless one leads too far', { next: 8192 }, 2, false],
-])('all pages are read, %s', async (_name, last, asked, isComplete) => {
+test.each<[string, { next?: number }, boolean]>([
+  ['to the last one', {}, true],
+  ['unless one leads back', { next: 200 }, false],
+  ['unless one leads too far', { next: 8192 }, false],
+])('all pages are read, %s', async (_name, last, isComplete) => {
   const hub = await startedHub();
   for (const letter of ['a', 'b']) addDialog(hub, letter);
-  Object.assign(hub, { server: 'online', presenceVersion: 'v' });
   const page = { audienceVersion: 'v', serverTime: 5 };
   const presencePage = vi
     .fn()
     .mockResolvedValueOnce({ ...page, peers: [entry('a')], next: 400 })
     .mockResolvedValue({ ...page, peers: [entry('b'), entry('c')], ...last });
-  const api = { presencePage } as unknown as ServerClient;
-  hub.readRemainingPresence(api, 'v', 200);
-  hub.readRemainingPresence(api, 'v', 200);
-  await vi.waitFor(() => expect(hub.presencePageWork).toBeUndefined());
+  Object.assign(hub, { server: 'online', api: { presencePage, close() {} } as unknown as ServerClient });
+  const readAll = async () => {
+    hub.presencePages.takeFirstPage({ ...page, peers: [], next: 200, isLast: false });
+    // The pages come in no time.
+    await new Promise(resolve => setTimeout(resolve));
+  };
+  await Promise.all([readAll(), readAll()]);
   expect(presencePage.mock.calls.map(([, , offset]) => offset)).toEqual([200, 400]);
   expect([...hub.presence.keys()]).toEqual(['a', 'b'].map(letter => letter.repeat(64)));
 
-  hub.readRemainingPresence(api, 'v', 200);
-  expect(presencePage).toHaveBeenCalledTimes(isComplete ? asked : asked + 1);
+  presencePage.mockClear();
+  await readAll();
+  expect(presencePage).toHaveBeenCalledTimes(isComplete ? 0 : 1);
 });
 
 test('an older page changes nothing, and the same news draws nothing', async () => {
   const hub = await startedHub();
   const { peer } = addDialog(hub, 'a');
-  expect(hub.applyPresencePage([entry('a')], 5)).toBe(true);
+  expect(hub.presencePages.applyPresencePage([entry('a')], 5)).toBe(true);
   const shown = hub.presence.get(peer);
-  expect(hub.applyPresencePage([entry('a', 'offline')], 4)).toBe(false);
-  expect(hub.applyPresencePage([entry('a')], 6)).toBe(false);
+  expect(hub.presencePages.applyPresencePage([entry('a', 'offline')], 4)).toBe(false);
+  expect(hub.presencePages.applyPresencePage([entry('a')], 6)).toBe(false);
   expect(hub.presence.get(peer)).toBe(shown);
   expect(shown).toMatchObject({ state: 'online', serverTime: 6 });
 });

@@ -1,27 +1,13 @@
 import { messagePresenceVisible } from '@/android/reception/reception-state';
-import { isIntegerWithin, isRecord } from '@/basics/record-checks';
+import { isRecord } from '@/basics/record-checks';
 import { retryCutOffJobs } from '@/core/storage/media/attachment-jobs';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { Messenger } from '../messenger/messenger';
+import { parsePage } from './presence-pages';
 import { type ReceptionSnapshot, ReceptionSuperseded, requireReception } from './reception-snapshot';
 import { setServer } from './server-state';
 import { traced } from './traced-step';
-
-/** Some of the contacts, as the server sees them at one moment. */
-export type PresencePage = {
-  readonly audienceVersion?: string;
-  readonly peers: readonly unknown[];
-  readonly serverTime: number;
-  /** Where the next page begins. */
-  readonly next?: number;
-  readonly isLast: boolean;
-};
-
-const LAST_OFFSET = 8191;
-/** Without news for so long, nobody on a later page counts as there. */
-const FRESH_MS = 16_000;
-const PAGES_PAUSE_MS = 45_000;
 
 export const presenceOperations = {
   /**
@@ -55,55 +41,12 @@ export const presenceOperations = {
     this.heartbeatAt = Date.now();
     const isBack = setServer(this, 'online');
     if (isBack) retryCutOffJobs();
-    if (takeFirstPage(this, page) || isBack) this.emit();
+    if (this.presencePages.takeFirstPage(page) || isBack) this.emit();
     this.profileMetadata.announceProfileMetadata();
     this.profileMetadata.recoverContactProfiles();
     // A call needs them at once.
     api.iceServers().catch(() => {});
     return revision;
-  },
-
-  /** Whether anybody has come or gone. Who says the same as before stays the same object for the screens. */
-  applyPresencePage(this: Messenger, peers: readonly unknown[], serverTime: number): boolean {
-    const observedAt = Date.now();
-    let hasNews = false;
-    for (const entry of peers) {
-      if (!isRecord(entry) || typeof entry.publicKey !== 'string' || typeof entry.state !== 'string') continue;
-      const { publicKey: peer, state, lastSeenAt } = entry;
-      const known = this.presence.get(peer);
-      if (!this.dialogs.has(peer) || this.blocked.has(peer) || (known?.serverTime ?? 0) > serverTime) continue;
-      if (known?.state === state && known.lastSeenAt === lastSeenAt) {
-        Object.assign(known, { serverTime, observedAt });
-        continue;
-      }
-      this.presence.set(peer, { state, lastSeenAt, serverTime, observedAt });
-      hasNews = true;
-    }
-    return hasNews;
-  },
-
-  /** Reads the pages behind the first one, while the loop goes on. */
-  readRemainingPresence(this: Messenger, api: ServerClient, version: string, offset: number): void {
-    const { scannedPresence, privacyRevision } = this;
-    const age = scannedPresence?.version === version ? Date.now() - scannedPresence.at : Number.POSITIVE_INFINITY;
-    if (this.presencePageWork?.version === version || (age >= 0 && age < PAGES_PAUSE_MS)) return;
-    const work = { version };
-    this.presencePageWork = work;
-    const isCurrent = () =>
-      !this.closed &&
-      this.presencePageWork === work &&
-      this.presenceVersion === version &&
-      this.privacyRevision === privacyRevision &&
-      this.server === 'online' &&
-      messagePresenceVisible();
-    readPages(this, api, version, offset, isCurrent)
-      .then(isComplete => {
-        if (isComplete) this.scannedPresence = { version, at: Date.now() };
-      })
-      .catch(() => {})
-      .finally(() => {
-        if (this.presencePageWork === work) this.presencePageWork = undefined;
-      });
   },
 };
 
@@ -132,64 +75,4 @@ async function askPresence(hub: Messenger, api: ServerClient): Promise<unknown> 
     if (isRefusal) return undefined;
     throw failure;
   }
-}
-
-/** Whether anybody has come or gone. */
-function takeFirstPage(hub: Messenger, page: PresencePage | undefined): boolean {
-  const version = page?.audienceVersion;
-  let hasNews = false;
-  if (version === undefined || version !== hub.presenceVersion) {
-    hasNews = hub.presence.size > 0;
-    hub.presence.clear();
-  }
-  hub.presenceVersion = version;
-  if (!page) return hasNews;
-  const { peers, serverTime, next } = page;
-  if (next !== undefined && forgetSilent(hub)) hasNews = true;
-  if (hub.applyPresencePage(peers, serverTime)) hasNews = true;
-  if (version !== undefined && next !== undefined) hub.readRemainingPresence(hub.api!, version, next);
-  return hasNews;
-}
-
-function forgetSilent({ presence }: Messenger): boolean {
-  let hasForgotten = false;
-  for (const [peer, known] of presence) {
-    const isThere = known.state === 'online' || known.state === 'busy';
-    if (!isThere || Date.now() - (known.observedAt ?? 0) <= FRESH_MS) continue;
-    presence.set(peer, { ...known, state: 'unknown' });
-    hasForgotten = true;
-  }
-  return hasForgotten;
-}
-
-/** Whether all pages were read. */
-async function readPages(
-  hub: Messenger,
-  api: ServerClient,
-  version: string,
-  first: number,
-  isCurrent: () => boolean,
-): Promise<boolean> {
-  for (let offset: number | undefined = first; offset !== undefined; ) {
-    const page = parsePage(await api.presencePage(hub.instance, version, offset), offset);
-    if (!isCurrent() || page?.audienceVersion !== version) return false;
-    if (hub.applyPresencePage(page.peers, page.serverTime)) hub.emit();
-    if (page.isLast) return true;
-    offset = page.next;
-  }
-  return false;
-}
-
-/** Nothing for a reply that is no page. A next one that isn't behind `offset` would never end. */
-function parsePage(reply: unknown, offset = 0): PresencePage | undefined {
-  if (!isRecord(reply)) return undefined;
-  const { audienceVersion, peers, serverTime, next } = reply;
-  if (!Array.isArray(peers) || typeof serverTime !== 'number' || !Number.isFinite(serverTime)) return undefined;
-  return {
-    peers,
-    serverTime,
-    ...(typeof audienceVersion === 'string' && { audienceVersion }),
-    ...(isIntegerWithin(next, offset + 1, LAST_OFFSET) && { next }),
-    isLast: next === undefined,
-  };
 }
