@@ -14,7 +14,8 @@ import { nativeCallEndOperations } from '../calls/native-call-end';
 import { IncomingDeliveryQueue } from '../polling/delivery-queue';
 import { InboxPace } from '../polling/inbox-pace';
 import { KnownEnvelopes } from '../polling/known-envelopes';
-import { type BackgroundMessageNotice, type BackgroundMessageWake, nativeWakeOperations } from '../polling/native-wake';
+import { MessagePush } from '../polling/message-push';
+import { nativeWakeOperations } from '../polling/native-wake';
 import { pacedCalls } from '../polling/paced-calls';
 import { presenceOperations } from '../polling/presence';
 import { PresencePages } from '../polling/presence-pages';
@@ -33,7 +34,6 @@ import { HomeAlerts } from './home-alerts';
 import { hubLifeOperations } from './hub-life';
 import { SavedRecord } from './local-record';
 import type { Times } from './local-record-format';
-import { messageNoticeOperations } from './message-notice';
 import { OfflineAlerts } from './offline-alerts';
 import { readMarksOperations } from './read-marks';
 import { screenRequestsOperations } from './screen-requests';
@@ -48,7 +48,6 @@ const areas = [
   callLogOperations,
   contactRemovalOperations,
   blockedContactsOperations,
-  messageNoticeOperations,
   screenRequestsOperations,
   wakeRequestsOperations,
   receptionSnapshotOperations,
@@ -81,7 +80,7 @@ export class Messenger {
   /** What the server knows this run of the device by. */
   readonly instance = hex(randomBytes(16));
 
-  toastText = '';
+  private toastText = '';
   /** Rises with every text, also with one that is the same. */
   toastRevision = 0;
   /** The contact whose new message the toast announces. */
@@ -141,9 +140,7 @@ export class Messenger {
   nextReception?: ReceptionSnapshot | undefined;
   /** Set while the server is asked who is there: takes messages in without waiting for the answer. */
   receiveMessagesNow?: (() => void) | undefined;
-  backgroundMessageWake?: BackgroundMessageWake | undefined;
-  /** Notices of messages that a push announced, by sender and envelope. */
-  readonly backgroundMessageNotices = new Map<string, BackgroundMessageNotice>();
+  readonly messagePush = new MessagePush();
 
   /** The stored contacts; nothing after a change. */
   contacts?: readonly Contact[] | undefined;

@@ -1,12 +1,12 @@
 import { messagePresenceVisible } from '@/android/reception/reception-state';
 import { nativeSignalReceptionAllowed } from '@/android/reception/reception-work';
 import { assertPairWritable } from '@/core/storage/history/pair-state';
+import { findMessage } from '@/model/messages/history-merge';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import type { Dialog } from '../messenger/dialog';
 import type { Messenger } from '../messenger/messenger';
 import type { InboxEnvelope } from '../transport/deliver';
 import { type Inbox, isSignal } from './inbox-read';
-import { deliverForPush } from './native-wake';
 import { type ReceptionSnapshot, requireReception } from './reception-snapshot';
 
 /** An acknowledgement for which nobody waits has reached the server by then. */
@@ -31,14 +31,14 @@ function deliverInboxEnvelope(
     if (!isOpen() || (snapshot && !hub.snapshotCurrent(snapshot))) return;
 
     nativeReceptionTrace('js-delivery');
-    const wake = isSignal(envelope) || !hub.backgroundMessageWake?.isCurrent() ? undefined : hub.backgroundMessageWake;
+    const wake = isSignal(envelope) ? undefined : hub.messagePush.current;
     const deferAck = (isCurrent: () => boolean) =>
       hub.incoming.deferSignalAck(sender, id, () => isOpen() && isPaired(hub, dialog) && isCurrent());
     // While somebody waits, the next message comes before the server has heard of this one. Otherwise the phone may sleep.
     // A long one isn't left there for the next reading: on a slow network that would take twice the time.
     const fastAck = wake !== undefined || (messagePresenceVisible() && envelope.ciphertext.length <= LONG);
     const deliver = () => dialog.conversation.deliver(envelope, { deferAck, fastAck });
-    await (wake ? deliverForPush(hub, wake, envelope, deliver) : deliver());
+    await (wake ? hub.messagePush.deliver(wake, envelope, isKnown(dialog, envelope), deliver) : deliver());
     const isAcknowledged = !dialog.conversation.foregroundDeliveryAcks.has(id);
     hub.knownEnvelopes.settle(envelope, isAcknowledged ? 0 : ACKNOWLEDGING_MS);
   });
@@ -69,6 +69,10 @@ async function dropBlocked(hub: Messenger, envelopes: readonly InboxEnvelope[]):
   if (blocked.length === 0) return;
   await hub.api!.ackBatch(blocked.map(({ sender, id }) => ({ sender, id })));
   for (const envelope of blocked) hub.knownEnvelopes.settle(envelope);
+}
+
+function isKnown({ messages }: Dialog, { id }: InboxEnvelope): boolean {
+  return findMessage(messages, { id, from: 'peer' }) !== undefined;
 }
 
 /** Whether the pairing in which the chat was opened is still in force. */

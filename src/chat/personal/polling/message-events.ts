@@ -44,7 +44,7 @@ export function showMessages(hub: Messenger, dialog: Dialog, messages: readonly 
 /** An envelope to be opened together is announced, too, unless the user knows of it already. */
 export function announceLetter(hub: Messenger, { contact }: Dialog, letter: SocialLetter): void {
   if (!togetherNoticeUnread(letter) || hub.closed || hub.blocked.has(contact.publicKey)) return;
-  hub.notifyIncomingMessage({ ...noticeOf(hub, contact, letter.id), together: true });
+  hub.messagePush.notifyIncomingMessage({ ...noticeOf(hub, contact, letter.id), together: true });
 }
 
 const NEW_MESSAGE = 'Новое сообщение: ';
@@ -113,7 +113,7 @@ function countUnread(hub: Messenger, dialog: Dialog, hasReceived: boolean): void
 function announce(hub: Messenger, dialog: Dialog, { id, text }: ChatMessage): void {
   const { contact } = dialog;
   const peer = contact.publicKey;
-  hub.notifyIncomingMessage({ ...noticeOf(hub, contact, id), body: text });
+  hub.messagePush.notifyIncomingMessage({ ...noticeOf(hub, contact, id), body: text });
   if (hub.visiblePeer === peer) return;
   hub.toast = NEW_MESSAGE + contact.name;
   hub.messageToastPeer = peer;

@@ -1,26 +1,9 @@
 import { nativeSignalReceptionAllowed, type ReceptionContext } from '@/android/reception/reception-work';
-import { findMessage } from '@/model/messages/history-merge';
 import type { Messenger } from '../messenger/messenger';
-import type { InboxEnvelope } from '../transport/deliver';
-import { envelopeKey, giveWayToCalls } from './inbox-read';
+import { giveWayToCalls } from './inbox-read';
+import type { BackgroundMessageWake } from './message-push';
 
 const MOST_FOLLOWING = 10;
-
-/** A push for a message, while the phone gives time for it. */
-export type BackgroundMessageWake = {
-  isCurrent(): boolean;
-  /** The user was told of a message. */
-  finish(): void;
-  readonly finished: Promise<'finished'>;
-};
-
-/** The notice of a message that comes while a push is dealt with. */
-export type BackgroundMessageNotice = {
-  /** Whether it may still be posted. */
-  current(): boolean;
-  /** Set once it is being posted. */
-  work?: Promise<void>;
-};
 
 export const nativeWakeOperations = {
   /**
@@ -37,8 +20,7 @@ export const nativeWakeOperations = {
     this.nextReception = undefined;
     if (!isCurrent()) return undefined;
     this.inboxPace.hurry();
-    const message = wake?.kind === 'message' ? createMessageWake(isCurrent) : undefined;
-    if (message) this.backgroundMessageWake = message;
+    const message = wake?.kind === 'message' ? this.messagePush.begin(isCurrent) : undefined;
     this.prepareNextReception(wake);
     try {
       if (this.pollWork) {
@@ -56,7 +38,7 @@ export const nativeWakeOperations = {
       }
       if (wake?.kind !== 'call') await followUp(this, message, isCurrent);
     } finally {
-      if (this.backgroundMessageWake === message) this.backgroundMessageWake = undefined;
+      this.messagePush.end(message);
     }
     const isMissing = this.server === 'offline' || this.completedReceptionRevision < revision;
     const mayRetry =
@@ -64,35 +46,6 @@ export const nativeWakeOperations = {
     return mayRetry && isMissing ? 'retry' : undefined;
   },
 };
-
-/** Delivers a message while a push is dealt with, which is over once the user was told of one. */
-export async function deliverForPush(
-  hub: Messenger,
-  wake: BackgroundMessageWake,
-  envelope: InboxEnvelope,
-  deliver: () => Promise<void>,
-): Promise<void> {
-  const key = envelopeKey(envelope);
-  const { messages } = hub.dialogs.get(envelope.sender)!;
-  const isKnown = findMessage(messages, { id: envelope.id, from: 'peer' }) !== undefined;
-  const notice: BackgroundMessageNotice = { current: wake.isCurrent };
-  hub.backgroundMessageNotices.set(key, notice);
-  try {
-    await deliver();
-    await notice.work;
-  } finally {
-    hub.backgroundMessageNotices.delete(key);
-  }
-  if (notice.work || isKnown) wake.finish();
-}
-
-function createMessageWake(isCurrent: () => boolean): BackgroundMessageWake {
-  let finish = () => {};
-  const finished = new Promise<'finished'>(resolve => {
-    finish = () => resolve('finished');
-  });
-  return { isCurrent, finish, finished };
-}
 
 /** Whichever comes first. */
 function pollOrNotice(poll: Promise<void>, message: BackgroundMessageWake | undefined): Promise<unknown> {

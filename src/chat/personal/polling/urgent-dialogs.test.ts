@@ -61,7 +61,7 @@ const shows = (name: number) => (hub: Messenger, keys: string[]) => {
 const isWoken = (hub: Messenger) => {
   appState.change('background');
   setAndroidReception(true);
-  hub.backgroundMessageWake = { isCurrent: () => true, finish() {}, finished: new Promise(() => {}) };
+  hub.messagePush.begin(() => true);
 };
 
 const failsToLoad = async (hub: Messenger, [anna]: string[]) => {

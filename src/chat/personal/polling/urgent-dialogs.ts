@@ -47,7 +47,7 @@ export async function openUrgentDialogs(
 function wantedSender(hub: Messenger, loadable: readonly InboxEnvelope[], isAnyOpen: boolean): string | undefined {
   if (hub.isCalling || !canReceiveForegroundMessages()) return undefined;
   const first = loadable[0]?.sender;
-  if (hub.backgroundMessageWake?.isCurrent()) return first;
+  if (hub.messagePush.current) return first;
   if (!messagePresenceVisible()) return undefined;
   const shown = hub.visiblePeer ?? hub.histories.requestedPeer;
   return loadable.find(({ sender }) => sender === shown)?.sender ?? (isAnyOpen ? undefined : first);
