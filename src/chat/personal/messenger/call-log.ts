@@ -3,6 +3,7 @@ import { CALL_DECLINED, CALL_ENDED } from '@/calls/state/call-ends';
 import { type CallLogEntry, isMissedCall } from '@/calls/state/call-log-entry';
 import { type CallState, isCalling, liveCall } from '@/calls/state/call-state';
 import type { Dialog } from './dialog';
+import type { HubCore } from './hub-core';
 import { MOST_CALLS } from './local-record-format';
 import type { Messenger } from './messenger';
 import { endMarksAhead } from './read-marks';
@@ -69,11 +70,7 @@ export function callLine({ contact }: Dialog, call: CallState): CallLogEntry {
 }
 
 /** What the next start would have to know: the app may be gone before a call that is under way has ended. */
-export function callsToStore({
-  logs,
-  active,
-  dialogs,
-}: Pick<Messenger, 'logs' | 'active' | 'dialogs'>): readonly CallLogEntry[] {
+export function callsToStore({ logs, active, dialogs }: HubCore & Pick<Messenger, 'active'>): readonly CallLogEntry[] {
   const dialog = active === undefined ? undefined : dialogs.get(active);
   if (!dialog || !isUnderWay(dialog.call)) return logs;
   return [{ ...callLine(dialog, dialog.call), untold: isCalling(dialog.call) ? 'missed' : 'ended' }, ...logs];

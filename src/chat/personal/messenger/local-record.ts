@@ -6,12 +6,12 @@ import { pairEpoch, pairState } from '@/core/storage/history/pair-state';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { requireOpenProfile } from '@/model/contacts/open-profile';
 import { callsToStore } from './call-log';
+import type { HubCore } from './hub-core';
 import { type LocalRecord, parseLocalRecord, storedLocalRecord } from './local-record-format';
 import type { Messenger } from './messenger';
 
 /** What the record is made of. */
-type SavedHub = Pick<Messenger, 'identity' | 'closed' | 'dismissedCallFailures' | 'alerts' | 'reads'> &
-  Parameters<typeof callsToStore>[0];
+type SavedHub = HubCore & Pick<Messenger, 'active' | 'dismissedCallFailures' | 'alerts'>;
 
 /** What is to be stored, as it was when it was asked for. */
 type RecordSnapshot = {
