@@ -69,8 +69,10 @@ export async function readInboxAtPace(api: ServerClient, pace: InboxPace, isForC
 /** A call can't wait until a recording has come on a slow network. */
 export async function giveWayToCalls({ api, inboxPace, knownEnvelopes }: Messenger): Promise<void> {
   if (!api || !inboxPace.endLongRead) return;
+  // The long read may bring the offer first: the call is to be set up all the same.
+  const { offered } = knownEnvelopes;
   const { envelopes } = await readInbox(api, undefined, SHORT);
-  if (envelopes.some(envelope => isSignal(envelope) && !knownEnvelopes.wasOffered(envelope))) inboxPace.giveWay();
+  if (envelopes.some(envelope => isSignal(envelope) && !offered.has(envelopeKey(envelope)))) inboxPace.giveWay();
 }
 
 /** Whether more may wait than one reply could hold. */

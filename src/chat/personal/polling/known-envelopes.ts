@@ -6,8 +6,7 @@ const REPEATED_MS = { envelope: 2000, character: 0.1 };
 
 /** What has come from the inbox before. Some of it comes with every reply until it is taken in. */
 export class KnownEnvelopes {
-  /** What the last reply held, and those before it that had no room for all that waits. */
-  private offered: ReadonlySet<string> = new Set();
+  private offers: ReadonlySet<string> = new Set();
   /** From when on an inbox no longer holds the envelopes that were dealt with last. */
   private readonly settled = new Map<string, number>();
   private repeatsPause = 0;
@@ -17,14 +16,19 @@ export class KnownEnvelopes {
     return this.repeatsPause;
   }
 
-  wasOffered(envelope: InboxEnvelope): boolean {
-    return this.offered.has(envelopeKey(envelope));
+  /**
+   * What the last reply held, and those before it that had no room for all that waits. The next reply replaces the list:
+   * whoever keeps this one over a wait still knows what is new.
+   */
+  get offered(): ReadonlySet<string> {
+    return this.offers;
   }
 
   /** Gives those of a reply that have come before. */
   noteOffer(envelopes: readonly InboxEnvelope[], isMoreWaiting: boolean): readonly InboxEnvelope[] {
-    const repeated = envelopes.filter(envelope => this.wasOffered(envelope));
-    this.offered = new Set([...(isMoreWaiting ? this.offered : []), ...envelopes.map(envelopeKey)]);
+    const { offers } = this;
+    const repeated = envelopes.filter(envelope => offers.has(envelopeKey(envelope)));
+    this.offers = new Set([...(isMoreWaiting ? offers : []), ...envelopes.map(envelopeKey)]);
     this.repeatsPause = repeated.length * REPEATED_MS.envelope + charactersOf(repeated) * REPEATED_MS.character;
     return repeated;
   }
