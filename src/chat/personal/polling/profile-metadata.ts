@@ -30,7 +30,7 @@ const ASKED = { pause: 30_000, window: 60, batch: 20 };
 const TOLD = { window: 12, atOnce: 3 };
 const SUPPORT_PAUSE_MS = 900_000;
 
-/** Names and photos, which travel beside the messages: those of the contacts, and the own ones. */
+/** Names and photos, which travel beside the messages: of the contacts and of the user. Also adds the support's contact. */
 export class ProfileMetadata {
   private recoveredAt = 0;
   /** Where the next contacts begin whose profiles are asked for, and those who are told of the own one. */
