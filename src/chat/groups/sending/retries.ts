@@ -11,6 +11,8 @@ import { findOwnMessage, isWaiting, waitingMessages } from './waiting-messages';
 /** The server will never take this message. */
 const GONE = 410;
 const LONGEST_PAUSE_MS = 36_000;
+/** What the sending has said of a chat last, and of which message. */
+const told = new WeakMap<GroupConversation, { readonly id: string; readonly text: string }>();
 
 export const retriesOperations = {
   /** Joins the attempt that is running, or starts one. */
@@ -46,6 +48,7 @@ export const retriesOperations = {
     clearTimeout(this.sendWake);
     this.sendWake = undefined;
     if (this.closed || this.hub.closed || this.readOnly) return;
+    takeFailureBack(this);
     this.reservePending();
     const { list } = waitingMessages(this);
     const { retryAfter, retries, deletingMedia } = this;
@@ -86,12 +89,23 @@ async function sendInTurn(chat: GroupConversation, id: string): Promise<void> {
   }
 }
 
+/** Nobody can do anything about a message that is deleted, or has left after all. */
+function takeFailureBack(chat: GroupConversation): void {
+  const last = told.get(chat);
+  if (!last || isStillWaiting(chat, last.id)) return;
+  told.delete(chat);
+  if (chat.error !== last.text) return;
+  chat.error = '';
+  chat.hub.emit();
+}
+
 /** A message that was written for other people, or that the server has refused for good, waits for the user. */
 async function keepFailure(chat: GroupConversation, id: string, failure: unknown): Promise<void> {
   const isBlocked = failure instanceof GroupAudienceChangedError || statusOf(failure) === GONE;
   chat.retryAfter.set(id, isBlocked ? Number.POSITIVE_INFINITY : Date.now() + chat.sender.retryDelay(id, failure));
   chat.error = errorText(failure);
   chat.outgoingErrors.set(id, chat.error);
+  told.set(chat, { id, text: chat.error });
   chat.hub.emit();
   if (!isBlocked) return;
   const block = () =>

@@ -203,3 +203,16 @@ test('a message that is deleted while it leaves is not brought back', async () =
   expect(chat.messages).toMatchObject([{ text: '', deleted: true, remote: { seq: 1 } }]);
   expect(chat.messages[0]!.remote).not.toHaveProperty('payloadKey');
 });
+
+test('with a message that could not leave, and was deleted on another phone, its failure leaves the chat', async () => {
+  const { hub, chat, server } = await start();
+  server.answers[SEND] = () => {
+    throw refusal(404);
+  };
+  await expect(chat.sendText('Hello')).rejects.toThrow('No.');
+  await hub.refresh();
+  expect(chat.error).toBe('No.');
+  await chat.commit([{ ...chat.messages[0]!, deleted: true }]);
+  await hub.refresh();
+  expect(chat.error).toBe('');
+});
