@@ -25,7 +25,7 @@ export class DirectorySync {
 
   constructor(private readonly hub: GroupHub) {}
 
-  /** Of the last list, a record that could not be read. */
+  /** Why a record of the last list could not be read; nothing when all could. */
   get failure(): unknown {
     return this.unreadable;
   }
@@ -56,10 +56,10 @@ export class DirectorySync {
       if (reply.unchanged === true) {
         if (!cached || reply.version !== cached.version || reply.groups !== undefined) throw new Error(WRONG_LIST);
         if (this.known !== cached) return;
-        await directory.apply(cached.groups);
+        await directory.applyNow(cached.groups);
       } else {
         const groups = this.parseList(reply.groups);
-        await directory.apply(groups);
+        await directory.applyNow(groups);
         const { version } = reply;
         this.known = isHex(version, 64) ? { version, groups, identity } : undefined;
       }

@@ -15,9 +15,9 @@ import { serverChangeOperations } from '../members/server-change';
 import { togetherGroupOperations } from '../members/together-group';
 import type { OutgoingVideoPartReuse } from '../sending/wire-records';
 import type { GroupStorage } from '../storage/group-storage-type';
-import { GroupActivity } from './activity-promotion';
-import { GroupDirectory } from './directory-apply';
+import { GroupDirectory } from './directory';
 import { DirectorySync } from './directory-sync';
+import { GroupOrder } from './group-order';
 import { hubLifeOperations } from './hub-life';
 import type { GroupHubHooks, WallpaperLoad } from './hub-records';
 import { LiveInbox } from './live-inbox';
@@ -72,7 +72,7 @@ export class GroupHub {
 
   readonly directory: GroupDirectory;
   readonly directorySync = new DirectorySync(this);
-  readonly activity: GroupActivity;
+  readonly order: GroupOrder;
   readonly inbox = new LiveInbox(this);
   readonly notices = new GroupNotices(this);
 
@@ -94,17 +94,17 @@ export class GroupHub {
     readonly hooks: GroupHubHooks = {},
   ) {
     this.directory = new GroupDirectory(this);
-    this.activity = new GroupActivity(this);
+    this.order = new GroupOrder(this);
   }
 
   /** Takes a list of groups in, and opens and closes their chats. */
   apply(groups: readonly Group[]): Promise<void> {
-    return this.directory.serialize(() => this.directory.apply(groups));
+    return this.directory.serialize(() => this.directory.applyNow(groups));
   }
 
   /** Looks anew at what the secure protocol says of the groups. */
   reconcileDirectory(): Promise<void> {
-    return this.directory.serialize(() => this.directory.apply(this.groups));
+    return this.directory.serialize(() => this.directory.applyNow(this.groups));
   }
 
   /** Takes the server's list of groups in, if it has changed. */
@@ -119,7 +119,7 @@ export class GroupHub {
 
   /** Brings a group to the front of the list, if it is still the membership in which something happened. */
   promoteGroup(groupId: string, epoch: string): Promise<void> {
-    return this.activity.promoteGroup(groupId, epoch);
+    return this.order.promoteGroup(groupId, epoch);
   }
 
   get publicKey(): string {

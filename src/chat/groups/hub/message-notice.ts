@@ -8,7 +8,7 @@ import { isUnread } from '../conversation/unread';
 import type { GroupHub } from './group-hub';
 import type { GroupMessageNotice } from './hub-records';
 
-/** Announces the newest message of all groups inside the app. */
+/** Knows the newest message of all groups that may be announced inside the app. No screen shows it yet. */
 export class GroupNotices {
   private notice: GroupMessageNotice | undefined;
   private changes = 0;
@@ -25,7 +25,7 @@ export class GroupNotices {
     return this.changes;
   }
 
-  /** Announces a new message, if the user hasn't seen it yet. It takes the place of an older one. */
+  /** Takes a new message, if the user hasn't seen it yet, in place of an older one. */
   showMessageNotice(group: Group, message: GroupMessage): void {
     const chat = announcingChat(this.hub, group.id);
     const stored = chat && unseenMessage(chat, message);

@@ -10,7 +10,7 @@ import { listedGroup } from '../members/server-change';
 import type { GroupHub } from './group-hub';
 
 /** The order of the groups by their last message, which is stored beside them. */
-export class GroupActivity {
+export class GroupOrder {
   private readonly key: string;
   private order: GroupActivityOrder = [];
   /** The storage's count of changes at which `order` was read. */

@@ -48,13 +48,13 @@ export class GroupDirectory {
     this.applied = undefined;
   }
 
-  /** Takes a list of groups in, and opens and closes their chats. Only for a step of `serialize`. */
-  async apply(input: readonly Group[]): Promise<void> {
+  /** Takes a list of groups in, and opens and closes their chats. Only for a step of `serialize`: all others call `apply` of the hub. */
+  async applyNow(input: readonly Group[]): Promise<void> {
     const { hub, key } = this;
     hub.assertOpen();
-    if (await hub.activity.read()) {
+    if (await hub.order.read()) {
       hub.assertOpen();
-      hub.groups = hub.activity.sort(hub.groups);
+      hub.groups = hub.order.sort(hub.groups);
     }
     const identity = { ...hub.identity };
     const { storage, publicKey } = hub;
@@ -82,7 +82,7 @@ export class GroupDirectory {
     const revision = storage.revision(key);
     const published = publishedGroups(merged, hub.groups);
     const closed = await openChats(hub, published);
-    hub.groups = hub.activity.sort(published);
+    hub.groups = hub.order.sort(published);
     this.applied = { input, output: hub.groups, identity, text, revision };
     hub.emit();
     if (merged.some(({ endedEpochs }) => endedEpochs)) await this.eraseEnded(merged, closed);
