@@ -10,9 +10,15 @@ afterAll(() => {
   phone.close();
   rmSync(folder, { recursive: true });
 });
+/** How long a full disk lets the journal beside the table become. */
+let longestJournal = Number.POSITIVE_INFINITY;
+const journalBytes = () => statSync(`${phone.name}-wal`).size;
 vi.mock('expo-sqlite', () => ({
   openDatabaseAsync: async () => ({
-    execAsync: async (sql: string) => phone.exec(sql),
+    async execAsync(sql: string) {
+      phone.exec(sql);
+      if (journalBytes() > longestJournal) throw new Error('database or disk is full');
+    },
     runAsync: async (sql: string, ...values: unknown[]) => phone.prepare(sql).run(values),
     getAllAsync: async (sql: string, ...values: unknown[]) => phone.prepare(sql).all(values),
     getFirstAsync: async (sql: string, ...values: unknown[]) => phone.prepare(sql).get(values) ?? null,
@@ -55,16 +61,17 @@ test('a phone lists and deletes what begins alike, and nothing of the others', a
   expect(await blobTable.change('voice', 'a:gone', held => ({ answer: held.kind }))).toBe('absent');
 });
 
-test('a phone gets the room of deleted media back', async () => {
+test('a phone gets the room of deleted media back, also when its disk is full', async () => {
   phone.pragma('max_page_count = 1000000');
   const megabytes = () => statSync(phone.name).size / 2 ** 20;
   for (let part = 0; part < 80; part++) {
     await blobTable.put('attachment', `film ${part < 40 ? 1 : 2}:${part}`, 'x'.repeat(2 ** 20));
   }
-  await blobTable.put('attachment', 'photo', 'x'.repeat(2 ** 20));
+  for (let photo = 0; photo < 10; photo++) await blobTable.put('attachment', `photo ${photo}`, 'x'.repeat(2 ** 20));
   expect(megabytes()).toBeGreaterThan(80);
+  longestJournal = journalBytes();
   // The second goes while the room of the first is being given back.
   for (const film of ['film 1:', 'film 2:']) await blobTable.removePrefix('attachment', film);
-  await expect.poll(megabytes, { timeout: 10_000 }).toBeLessThan(35);
-  expect((await blobTable.get('attachment', 'photo'))?.length).toBe(2 ** 20);
+  await expect.poll(megabytes, { timeout: 10_000 }).toBeLessThan(44);
+  expect((await blobTable.get('attachment', 'photo 9'))?.length).toBe(2 ** 20);
 });

@@ -69,13 +69,10 @@ async function shrink(): Promise<void> {
         const before = await freePages(db);
         if (before <= KEPT_PAGES) return false;
         await db.execAsync(`PRAGMA incremental_vacuum(${PAGES_AT_ONCE})`);
-        const left = await freePages(db);
-        // The file of an earlier version stays as large as it is.
-        if (left === before) return false;
-        if (left > KEPT_PAGES) return true;
-        // Only now is the file cut on the disk. Without this it would be with the next 4 MB that are written.
+        // Only now is the file cut on the disk. Else the journal would grow first, for which a full disk has no room.
         await db.execAsync('PRAGMA wal_checkpoint');
-        return false;
+        // The file of an earlier version stays as large as it is.
+        return (await freePages(db)) < before;
       });
     }
   });
