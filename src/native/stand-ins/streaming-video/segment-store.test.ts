@@ -26,6 +26,18 @@ test('a segment that was only half stored when the app was killed can be stored 
   expect(await store.measure()).toMatchObject({ actualBytes: 4, actualSegments: 2 });
 });
 
+test('a half stored segment is found, though the clock was put back before the app was killed', async () => {
+  const folder = `${files.documents}put back/`;
+  const store = await openSegmentStore(folder);
+  files.clock = () => 2000;
+  await store.add(0, new Uint8Array([1, 2, 3]));
+  files.clock = () => 1000;
+  const { uri } = await store.add(1, new Uint8Array([4, 5]));
+  await files.write(uri, new Uint8Array([4]));
+  files.clock = Date.now;
+  expect((await openSegmentStore(folder)).contiguous()).toBe(1);
+});
+
 test('nothing is left of a video that is removed while a segment is being stored', async () => {
   const store = await openSegmentStore(FOLDER);
   const adding = store.add(1, new Uint8Array([4]));

@@ -19,14 +19,17 @@ export type SegmentStore = Awaited<ReturnType<typeof openSegmentStore>>;
  */
 export async function openSegmentStore(folder: string) {
   const held = new Map<number, StoredSegment>();
-  const entries = await files.list(folder);
-  const lastWrite = Math.max(...entries.map(({ modified }) => modified));
-  for (const { name, uri, size, modified } of entries) {
-    const [, index, digest] = NAME.exec(name) ?? [];
+  const segments = (await files.list(folder)).filter(({ name }) => NAME.test(name));
+  const lastWrite = Math.max(...segments.map(({ modified }) => modified));
+  // They mostly come in order, and the clock may have been put back: then an earlier one has the latest time.
+  const lastIndex = Math.max(...segments.map(({ name }) => Number.parseInt(name, 10)));
+  for (const { name, uri, size, modified } of segments) {
+    const [, number, digest = ''] = NAME.exec(name)!;
+    const index = Number(number);
     // What a run that was killed leaves of its last write is empty, or only the beginning.
-    if (!digest || !size) continue;
-    if (modified < lastWrite || (await digestOf(uri)) === digest) {
-      held.set(Number(index), { index: Number(index), bytes: size, digest, uri });
+    if (!size) continue;
+    if ((modified < lastWrite && index < lastIndex) || (await digestOf(uri)) === digest) {
+      held.set(index, { index, bytes: size, digest, uri });
     } else {
       // Once others are stored after it, it would pass for whole.
       await files.remove(uri);
