@@ -170,6 +170,10 @@ test('work in the background withdraws what was read elsewhere, and shows no num
   await showBadgeUnkept(hub, groups, letters);
   expect(badge).toBe(3);
   await notices.withdraw([call.id]);
+  // An earlier process told of somebody who was blocked or removed on another device since, and of a group that was left.
+  for (const gone of [`p:${'c'.repeat(64)}:${idOf(5)}`, `g:${idOf(6)}:${PEER}:${idOf(7)}`]) {
+    await notices.show({ id: gone, data: { event: gone } } as unknown as Notice);
+  }
   await showBadgeUnkept(hub, groups, letters);
   expect(badge).toBe(0);
 });

@@ -5,7 +5,7 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import { appState } from '@/platform/app-state';
 import { notices } from '@/platform/notices';
 import { steadyTimers } from '@/platform/steady-timers';
-import { type ChatEvent, createChatNews, isEventRead } from './chat-news';
+import { type BadgeChats, type ChatEvent, createChatNews, isEventOver, isEventRead } from './chat-news';
 import { watchBadgeDeliveries } from './delivered-list';
 import { clearReadNotifications, setAppBadge } from './native-badge';
 import { reportBadge } from './server-pass';
@@ -47,24 +47,23 @@ export async function showBadgeUnkept(
 ): Promise<void> {
   if (keepers > 0 || !hub.identity) return;
   const chats = { dialogs: hub.dialogs, blocked: () => hub.blocked, groups: () => groups, letters: () => letters };
-  const read = await withdrawRead(hub.identity, createChatNews(chats).read().events);
+  await withdrawRead(hub.identity, createChatNews(chats).read().events);
   const count = countAll(hub, groups, letters);
   const isSure = hub.server === 'online' && groups?.online && !hub.isCalling;
-  if (count > 0 || (isSure && !(await isAnythingTold(read)))) await setAppBadge(count);
+  if (count > 0 || (isSure && !(await isAnythingTold(chats)))) await setAppBadge(count);
 }
 
 /**
- * Whether a notice is there but for those of what was `read`. A phone that is told 0 withdraws them all, also that of a missed
- * call that doesn't count: it was made before the user last looked, and heard of only now.
+ * Whether a notice is there that the user may still need. A phone that is told 0 withdraws them all, also that of a missed call
+ * that doesn't count: it was made before the user last looked, and heard of only now.
  */
-async function isAnythingTold(read: readonly string[]): Promise<boolean> {
-  return (await notices.shown()).some(({ data }) => data.event === undefined || !read.includes(data.event));
+async function isAnythingTold(chats: BadgeChats): Promise<boolean> {
+  return (await notices.shown()).some(({ data }) => data.event === undefined || !isEventOver(chats, data.event));
 }
 
-async function withdrawRead({ publicKey }: Identity, events: readonly ChatEvent[]): Promise<readonly string[]> {
+async function withdrawRead({ publicKey }: Identity, events: readonly ChatEvent[]): Promise<void> {
   const read = events.filter(({ isRead }) => isRead).map(({ id }) => id);
   if (read.length > 0) await clearReadNotifications(publicKey, read);
-  return read;
 }
 
 /**

@@ -82,3 +82,10 @@ export function isEventRead({ dialogs, blocked, groups, letters }: BadgeChats, e
   const message = findMessage(dialogs.get(chat)?.messages ?? [], { id: name, from: 'peer' });
   return message !== undefined && isDone(message);
 }
+
+/** Whether nothing is left to look at: the user has read it, or its chat is gone, as that of somebody who was blocked. */
+export function isEventOver(chats: BadgeChats, event: string): boolean {
+  const [kind, chat = ''] = event.split(':');
+  const isChatThere = kind === 'g' ? chats.groups()?.conversations.has(chat) : chats.dialogs.has(chat);
+  return !isChatThere || isEventRead(chats, event);
+}
