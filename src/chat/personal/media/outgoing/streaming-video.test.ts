@@ -23,6 +23,17 @@ async function start() {
   return { relay, server, device, ...(await startVideoChat(server, device)) };
 }
 
+/** The app was closed while it sent a video. */
+async function startInterrupted() {
+  const { chat, ...started } = await start();
+  started.relay.onUpload = () => new Promise(() => {});
+  chat.sendStreamingVideo({ source: picked, caption: 'The lake' }).catch(() => {});
+  await eventually(() => expect(started.relay.uploads).not.toEqual([]));
+  const [old] = chat.messages;
+  await chat.closeAndWait();
+  return { ...started, old: old! };
+}
+
 const recordsOf = () => [...phone.disk.keys()].filter(key => key.includes(':media-v2-'));
 
 test('a video is sent, and its record goes', async () => {
@@ -48,12 +59,7 @@ test('nothing is left of a video that could not be stored', async () => {
 });
 
 test('a video that begins anew after a restart is never lost: its old message stays until the new one is stored', async () => {
-  const { chat: first, relay, server, device } = await start();
-  relay.onUpload = () => new Promise(() => {});
-  first.sendStreamingVideo({ source: picked, caption: 'The lake' }).catch(() => {});
-  await eventually(() => expect(relay.uploads).not.toEqual([]));
-  const [old] = first.messages;
-  await first.closeAndWait();
+  const { old, relay, server, device } = await startInterrupted();
   // The user hasn't given it up by closing the app.
   expect([device.film.told, device.released, relay.calls]).toEqual([['pause'], [true], ['start']]);
 
@@ -61,38 +67,42 @@ test('a video that begins anew after a restart is never lost: its old message st
   device.beforeKey = async () => {
     throw new Error('No key');
   };
-  await expect(chat.retry(old!.id)).rejects.toThrow('No key');
-  expect(shown.messages).toMatchObject([{ id: old!.id, status: 'pending' }]);
+  await expect(chat.retry(old.id)).rejects.toThrow('No key');
+  expect(shown.messages).toMatchObject([{ id: old.id, status: 'pending' }]);
   expect([device.film.told, device.removed]).toEqual([['pause'], []]);
 
   device.beforeKey = async () => {};
   relay.onUpload = async () => {};
-  await chat.retry(old!.id);
+  await chat.retry(old.id);
   expect(shown.messages).toMatchObject([{ status: 'queued', text: 'The lake' }]);
-  expect(shown.messages[0]!.id).not.toBe(old!.id);
-  await eventually(() => expect(server.revoked).toContain(old!.id));
+  expect(shown.messages[0]!.id).not.toBe(old.id);
+  await eventually(() => expect(server.revoked).toContain(old.id));
   expect(device.removed).toEqual([]);
 });
 
 test('a video that has begun anew is there once, though the app ended before its old message was deleted', async () => {
-  const { chat: first, relay, server, device } = await start();
-  relay.onUpload = () => new Promise(() => {});
-  first.sendStreamingVideo({ source: picked, caption: 'The lake' }).catch(() => {});
-  await eventually(() => expect(relay.uploads).not.toEqual([]));
-  const [old] = first.messages;
-  await first.closeAndWait();
+  const { old, server, device } = await startInterrupted();
 
   const { chat: second } = await startVideoChat(server, device);
   vi.spyOn(second, 'deleteMessages').mockReturnValue(new Promise(() => {}));
-  second.retry(old!.id).catch(() => {});
+  second.retry(old.id).catch(() => {});
   await eventually(() => expect(second.messages).toHaveLength(2));
   await second.closeAndWait();
 
   const { chat, shown } = await startVideoChat(server, device);
   await chat.outgoingVideos.finishReplacements();
   expect(shown.messages).toMatchObject([{ status: 'pending', text: 'The lake' }]);
-  expect(shown.messages[0]!.id).not.toBe(old!.id);
+  expect(shown.messages[0]!.id).not.toBe(old.id);
   expect(device.removed).toEqual([]);
+});
+
+test('a video that has begun anew is there once, though its old message could not be deleted at first', async () => {
+  const { old, relay, server, device } = await startInterrupted();
+  relay.onUpload = async () => {};
+  const { chat, shown } = await startVideoChat(server, device);
+  vi.spyOn(chat, 'deleteMessages').mockRejectedValueOnce(new Error('No space left on device'));
+  await chat.retry(old.id);
+  expect(shown.messages).toMatchObject([{ status: 'queued', text: 'The lake' }]);
 });
 
 test('a video whose encoding survived the restart goes on with its key and its header', async () => {

@@ -86,6 +86,8 @@ async function sendVideo(videos: OutgoingVideos, video: OutgoingVideo, signal: A
   try {
     const result = await sendMediaV2(sendOptions(chat, video, signal, progress));
     chat.assertSending(signal);
+    // A replaced message that couldn't be deleted at first: only the record knows of it, and that goes now.
+    await videos.finishReplacements().catch(() => {});
     await storeResult(chat, video, result);
     await removeMediaV2Resume(chat, id);
     progress.finish();
