@@ -18,7 +18,7 @@ const attachment: Attachment = {
   kind: 'file',
 };
 const delivered = text(1, { text: 'Secret 1', status: 'delivered', attachment });
-const queued = text(2, { text: 'Secret 2', status: 'queued' });
+const queued = text(2, { text: 'Secret 2', status: 'queued', attachment });
 const other = text(3, { from: 'peer' });
 
 beforeEach(async () => {
@@ -29,7 +29,9 @@ beforeEach(async () => {
 async function startWithMessages(server: Server, messages: readonly ChatMessage[] = [delivered, queued, other]) {
   const started = await startChat(server);
   const { chat, identity, friend } = started;
-  await attachmentBlobs.set(`file:${identity.publicKey}:${friend.key}:me:${delivered.id}:0`, 'part');
+  for (const { id } of [delivered, queued]) {
+    await attachmentBlobs.set(`file:${identity.publicKey}:${friend.key}:me:${id}:0`, 'part');
+  }
   await chat.serialize(() => chat.commit(messages));
   return started;
 }
@@ -58,13 +60,13 @@ test.each([
       const left = started.shown.messages.map(({ id }) => id);
       for (const message of [delivered, queued]) {
         const isDeleted = !left.includes(message.id);
+        expect([...device.blobs].some(([key, part]) => part && key.includes(message.id))).toBe(!isDeleted);
         expect(isOnDisk(message.text)).toBe(!isDeleted);
         expect(deletionsOf(started, message)).toHaveLength(isDeleted && scope === 'all' ? 1 : 0);
       }
       // The friend is to have what is still there, and not what isn't.
       expect(server.withdrawn.has(queued.id)).toBe(!left.includes(queued.id));
       expect(server.withdrawn.has(delivered.id)).toBe(false);
-      expect([...device.blobs.values()].some(Boolean)).toBe(left.includes(delivered.id));
       return left;
     },
   );

@@ -85,7 +85,7 @@ async function finishWithdrawal(chat: Conversation, key: string, withdrawal: Pen
   if (isDeleted.length) {
     await withdraw(chat, withdrawal);
     if (chat.messageRetries.has(id)) return false;
-    await removeContent(chat, [{ id, from: 'me', voice: true }]);
+    await removeContent(chat, [{ id, from: 'me', attachment: true, voice: true }]);
   }
   await keyValueStore.removeItem(key);
   return true;
