@@ -219,11 +219,16 @@ describe('an account', () => {
     await connect(egor, friend);
     const request = { publicKey: egor.key, login: egor.login, proof: egor.proof, requestId: randomHex(64) };
     expect((await stranger.post('/api/accounts/delete', request)).status).toBe(403);
+    expect((await new TestPerson('nobody', server).post('/api/accounts/delete', request)).status).toBe(401);
     expect((await egor.post('/api/accounts/delete', { ...request, proof: randomHex(64) })).status).toBe(403);
     expect((await egor.post('/api/accounts/delete', request)).status).toBe(200);
-    expect((await egor.post('/api/accounts/delete', request)).status).toBe(200);
-    expect((await egor.post('/api/accounts/delete', { ...request, requestId: randomHex(64) })).status).toBe(401);
+    // Another phone, which a link has let in again, deletes it too.
+    const { token: enrollment } = (await stranger.post('/api/invitations', { mode: 'vps-relay' })).body;
+    await egor.post('/api/enroll', { publicKey: egor.key, enrollment, token: egor.token });
+    expect((await egor.get('/api/inbox')).status).toBe(200);
+    expect((await egor.post('/api/accounts/delete', { ...request, requestId: randomHex(64) })).status).toBe(200);
     expect((await egor.get('/api/inbox')).status).toBe(401);
+    expect((await egor.post('/api/accounts/delete', request)).status).toBe(200);
 
     expect((await egor.create(await egor.confirmEmail(server))).status).toBe(200);
     // Whoever has the key now learns nothing of the contacts from before, who can be met anew.

@@ -8,7 +8,6 @@ import { consentTables, keepConsent, releaseConsents } from '../records/consents
 import { challenge, requireClaim } from '../records/device-claim';
 import { eraseAuthor } from '../records/group-deletions';
 import { leaveAllGroups } from '../records/groups';
-import { RETENTION_MS } from '../records/inbox';
 import { readConsent } from '../records/legal-documents';
 import { endPair } from '../records/pairs';
 import { admit, type Person, peopleTables, personByKey, personByToken, replaceToken } from '../records/people';
@@ -39,15 +38,10 @@ type Login = {
 /** Logins with the sealed copies of their profiles. */
 export const accounts: Area = {
   tables: `${peopleTables}
-    CREATE TABLE IF NOT EXISTS deletion_requests (
-      id TEXT PRIMARY KEY,
-      key TEXT NOT NULL,
-      expires INTEGER NOT NULL
-    ) STRICT;
-    CREATE INDEX IF NOT EXISTS deletion_requests_by_expiry ON deletion_requests (expires);
+    DROP TABLE IF EXISTS deletion_requests;
     CREATE TABLE IF NOT EXISTS confirmed_emails (key TEXT PRIMARY KEY REFERENCES people ON DELETE CASCADE) STRICT;
     ${consentTables}`,
-  expiring: ['deletion_requests', 'agreements'],
+  expiring: ['agreements'],
   open(server) {
     const { sql } = server;
     return {
@@ -92,20 +86,18 @@ export const accounts: Area = {
 
         'POST /api/accounts/delete': forAnyone(({ body, token, network }) => {
           const key = readKey(body.publicKey);
-          const id = digest(readHex(body.requestId, 64));
           const caller = token === undefined ? undefined : personByToken(server, token);
-          if (!caller) {
-            // With the account its token has gone: only the request itself can tell that this is a repeat.
-            const isRepeated = sql('SELECT 1 FROM deletion_requests WHERE id = ? AND key = ?').get(id, key);
-            if (!isRepeated) throw new Refusal(401, 'Войдите в аккаунт, чтобы продолжить.');
+          if (!personByKey(server, key)?.login) {
+            // It is gone: the answer was lost, or another phone was first. A link may have let the key in again since.
+            if (caller?.key === key) deletePerson(server, caller);
             return OK;
           }
+          if (!caller) throw new Refusal(401, 'Войдите в аккаунт, чтобы продолжить.');
           const login = readLogin(body.login);
           if (caller.key !== key || caller.login !== login) throw new Refusal(403, 'Это другой аккаунт.');
           requirePassword(server, login, body.proof, network);
           if (isAdministrator(server, caller)) noteAction(server, caller, 'delete-own-account', caller);
           deletePerson(server, caller);
-          sql('INSERT OR REPLACE INTO deletion_requests VALUES (?, ?, ?)').run(id, key, server.now() + RETENTION_MS);
           return OK;
         }),
       },

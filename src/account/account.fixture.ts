@@ -100,7 +100,7 @@ let people = 0;
 
 /** A registration with its address confirmed, as the form hands it over. */
 export async function confirmedRegistration(server: AccountServer, changes: Partial<Registration> = {}) {
-  const login = `anna-${++people}`;
+  const { login = `anna-${++people}` } = changes;
   const email = `${login}@example.org`;
   const { id } = await requestRegistrationEmail(login, email, undefined);
   const emailToken = await verifyRegistrationEmail(login, id, server.codeFor(email));

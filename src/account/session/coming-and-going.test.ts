@@ -113,18 +113,21 @@ test('a mistyped password deletes nothing, and the right one all that names the 
   await requestRegistrationEmail(login, `${login}@example.org`, undefined);
 });
 
-test('the other phone of a deleted account can be cleared, too, and then takes another one', async () => {
+test.each([
+  ['another account', false],
+  ['a new one of the same login', true],
+])('the other phone of a deleted account can be cleared, too, and then takes %s', async (_, isSameLogin) => {
   const { login } = await register(server);
   const other = await takePhone();
   await signIn(login, PASSWORD);
   await deleteOwnAccount(PASSWORD);
   await takePhone();
-  const next = await register(server);
+  const next = await register(server, isSameLogin ? { login, password: NEW_PASSWORD } : {});
 
   await takePhone(other);
   await deleteOwnAccount(PASSWORD);
   await nativeProfile.finishDeletedProfile();
-  await signIn(next.login, PASSWORD);
+  await signIn(next.login, next.password);
   expect(await readAccount()).toMatchObject({ login: next.login });
 });
 

@@ -31,22 +31,13 @@ export async function deleteOwnAccount(password: string): Promise<void> {
   // What was written last still goes out, if it can.
   await synchronizeSecureChats(publicKey).catch(() => {});
   await leaveSecureGroups(publicKey);
-  const { url, login } = account;
-  await request(url, 'delete', { publicKey, login, proof, requestId }, { token }).catch(async failure => {
-    if (!(await isGone(url, login))) throw failure;
-  });
+  await request(account.url, 'delete', { publicKey, login: account.login, proof, requestId }, { token });
   // With the account its recovery key is worth nothing. Every start tries it again.
   await clearRecoveryExports().catch(() => {});
   await nativeProfile.signOut(true);
 }
 
-/** Whether nobody has the login any more. Without an answer it counts as taken. */
-async function isGone(url: string, login: string): Promise<boolean> {
-  const reply = await request(url, 'availability', { login }).catch(() => undefined);
-  return reply?.loginAvailable === true;
-}
-
-/** By the same id the server knows a repeat, whose token has gone with the account. */
+/** The same one for every try: a server may know a repeat by it, whose token has gone with the account. */
 async function deletionRequest({ publicKey }: Identity): Promise<string> {
   const key = `roda.delete-request.v1:${publicKey}`;
   const stored = await keyValueStore.getItem(key);
