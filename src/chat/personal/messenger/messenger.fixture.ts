@@ -44,6 +44,7 @@ export function addDialog(
     connectServer: vi.fn(async () => {}),
     close: vi.fn(),
     closeAndWait: vi.fn(async () => {}),
+    retryRefused() {},
   };
   const dialog = {
     contact: person(letter),

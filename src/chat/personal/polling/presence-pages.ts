@@ -68,6 +68,8 @@ export class PresencePages {
         Object.assign(known, { serverTime, observedAt });
         continue;
       }
+      // The server tells of contacts alone.
+      if (!known) dialogs.get(peer)!.conversation.retryRefused();
       presence.set(peer, { state, lastSeenAt, serverTime, observedAt });
       hasNews = true;
     }

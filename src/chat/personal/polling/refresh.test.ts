@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { saveSharedContact } from '@/model/contacts/contact-list';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { ServerClient } from '@/net/api/client/server-client';
-import { randomHex } from '../../../../server/testing/test-person';
+import { randomHex, registeredPerson } from '../../../../server/testing/test-person';
 import { Conversation } from '../conversation/conversation';
 import { connectedHub, type Friend, settled } from './hub.fixture';
 import { ProfileMetadata } from './profile-metadata';
@@ -97,4 +97,18 @@ test.each([
   hub.wake();
   await vi.waitFor(() => expect(hub).toMatchObject({ server, presenceLease: false }));
   expect([...hub.presence.values()].every(({ state }) => state === 'unknown')).toBe(true);
+});
+
+test('what was written to somebody known from a card alone leaves once a link has connected the two', async () => {
+  const { hub, me, server } = await start([]);
+  const boris = await registeredPerson('Boris', server);
+  await saveSharedContact({ publicKey: boris.key, name: 'Boris' });
+  await vi.waitFor(() => expect(hub.dialogs.get(boris.key)?.initialized).toBe(true));
+  const dialog = hub.dialogs.get(boris.key)!;
+  await expect(dialog.conversation.sendText('Hello')).rejects.toThrow('Вы ещё не связаны');
+
+  const { token: enrollment } = (await boris.post('/api/invitations', { mode: 'vps-relay' })).body;
+  await me.post('/api/enroll', { publicKey: me.key, enrollment, token: me.token });
+  hub.wake();
+  await vi.waitFor(() => expect(dialog.messages).toMatchObject([{ text: 'Hello', status: 'queued' }]), 5000);
 });

@@ -13,7 +13,7 @@ import { lateAudience, withAudience } from './accept-message';
 const ATTEMPT_MS = 15_000;
 /** No attempt puts the next one off for longer, unless it is for good. */
 const LONGEST_PAUSE_MS = 36_000;
-/** The server will never take this message: the two are no contacts, or it was taken back. */
+/** The server won't take this message: the two are no contacts yet, or it was taken back. */
 const REFUSED = [409, 410];
 
 export const outboxOperations = {
@@ -63,6 +63,12 @@ export const outboxOperations = {
       progress?.fail();
       throw error;
     }
+  },
+
+  /** The two are contacts, perhaps only now: what was refused because they weren't is tried once more. */
+  retryRefused(this: Conversation): void {
+    for (const [id, until] of this.outboxRetryAt) if (!Number.isFinite(until)) this.outboxRetryAt.delete(id);
+    this.flushOutbox();
   },
 
   /** Starts what is due: the next message of each lane, and files whose upload broke off after they were announced. */
