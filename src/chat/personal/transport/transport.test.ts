@@ -203,18 +203,23 @@ test('the own profile is announced once, and again without its photo when the pe
   expect(told).toEqual([{ ...words, photo }, words]);
 });
 
-test('the own profile does not leave again and again for somebody who is no contact', async () => {
-  const { chat } = await connectedChat();
-  const profile = { name: 'Anna', revision: 1 } as never;
-  for (const [status, requests] of [
-    [503, 1],
-    [409, 2],
-    [409, 2],
+test('the own profile does not leave again and again for somebody who is no contact, and leaves whole for one', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { chat, friend, identity } = await connectedChat();
+  const profile = { name: 'Anna', revision: 1, previousNames: [], photo: 'data:image/png;base64,AAAA' };
+  for (const [status, isOnline, requests] of [
+    [503, false, 1],
+    [409, false, 2],
+    [409, false, 2],
+    [200, true, 3],
   ] as const) {
-    server.answer(replies({ error: 'No' }, status));
-    await chat.announceProfile(profile, false).catch(() => {});
+    server.answer(replies(status === 200 ? { ok: true } : { error: 'No' }, status));
+    await chat.announceProfile(profile, isOnline).catch(() => {});
     expect(sent()).toHaveLength(requests);
+    vi.setSystemTime(Date.now() + 60_000);
   }
+  vi.useRealTimers();
+  expect(friend.open(sent().at(-1), identity.publicKey).data.contactProfile).toEqual(profile);
 });
 
 test('a chat without a hub reads its own part of the inbox, and one bad item holds back nothing', async () => {
