@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { makeIdentity } from '@/core/crypto/identity';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
+import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { listContacts } from '@/model/contacts/contact-list';
 import { accessClient } from '@/net/api/access/access-client';
 import { parseInvitation } from '@/net/api/access/invitation';
@@ -28,12 +29,17 @@ test('whoever follows the link is named to its sender, and knows them; nobody el
   await register(server);
   const boris = await getIdentity();
   const invitation = parseInvitation(sent.code);
+  captureInvitationLink();
+  incomingLinks.open(sent.code);
+  const linksAtChange: unknown[] = [];
+  const endWatch = watchAccountChanges(() => linksAtChange.push(launchLink()));
   expect(await join(invitation.access!, invitation, FOXES)).toMatchObject({ publicKey: anna.publicKey, name: 'Анна' });
+  endWatch();
+  expect([linksAtChange, launchLink()]).toEqual([[sent.code], null]);
   expect(await listContacts()).toMatchObject([{ publicKey: anna.publicKey }]);
 
   await takePhone();
   await register(server);
-  captureInvitationLink();
   incomingLinks.open(sent.code);
   await expect(join(invitation.access!, invitation, 'Вера')).rejects.toThrow('Приглашение уже использовано');
   expect(launchLink()).toBeNull();

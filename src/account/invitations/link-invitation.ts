@@ -106,9 +106,12 @@ export async function join(
     if (isRefusal(failure)) clearLaunch();
     throw failure;
   }
-  clearLaunch();
-  if (!invitation) return undefined;
-  return addLinkedContact(invitation);
+  try {
+    return invitation && (await addLinkedContact(invitation));
+  } finally {
+    // Not before: whoever leaves the app meanwhile would have neither the contact nor the link.
+    clearLaunch();
+  }
 }
 
 /** Makes a contact of somebody met by a link. Whoever is one already, by a code perhaps, stays as they are. */
