@@ -186,7 +186,7 @@ describe('an invitation link', () => {
     const { epoch } = (await guest.post('/api/contacts/remove', { peer: anna.key, id: randomHex(32) })).body;
     expect(await removals(anna)).toMatchObject([{ peer: guest.key, epoch, active: false }]);
     const second = (await anna.post('/api/invitations', { mode: 'vps-relay' })).body;
-    expect((await enroll(guest, second, anna)).status).toBe(409);
+    for (const link of [invitation, second]) expect((await enroll(guest, link, anna)).status).toBe(409);
   });
 
   it('of the operator binds one key, which nobody else can take', async () => {

@@ -101,11 +101,11 @@ function enroll(server: Server, guest: Guest, body: Request['body']): void {
   const receipt = body.receipt === undefined ? null : readText(body.receipt, 80, 4000);
   if (row.issuer === guest.key) throw new Refusal(409, 'Это ваше приглашение. Отправьте его близкому.');
   admit(server, guest.key, guest.token);
-  if (row.guest !== null) return;
   // Devices know no epoch for such a pair, so it can't begin anew after it has ended.
   if (findPair(server, row.issuer, guest.key)?.active === 0) {
     throw new Refusal(409, 'Вы уже удалили этот контакт. Добавьте его снова по коду приглашения.');
   }
+  if (row.guest !== null) return;
   connectPair(server, row.issuer, guest.key, true);
   server.sql('UPDATE invitations SET guest = ?, receipt = ? WHERE id = ?').run(guest.key, receipt, row.id);
 }
