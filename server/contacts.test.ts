@@ -186,7 +186,9 @@ describe('an invitation link', () => {
     const { epoch } = (await guest.post('/api/contacts/remove', { peer: anna.key, id: randomHex(32) })).body;
     expect(await removals(anna)).toMatchObject([{ peer: guest.key, epoch, active: false }]);
     const second = (await anna.post('/api/invitations', { mode: 'vps-relay' })).body;
-    for (const link of [invitation, second]) expect((await enroll(guest, link, anna)).status).toBe(409);
+    // Whoever has removed whom: both may read this.
+    const refusal = { status: 409, body: { error: expect.stringMatching(/^Вы уже были в контактах друг у друга/) } };
+    for (const link of [invitation, second]) expect(await enroll(guest, link, anna)).toMatchObject(refusal);
   });
 
   it('of the operator binds one key, which nobody else can take', async () => {

@@ -103,7 +103,7 @@ function enroll(server: Server, guest: Guest, body: Request['body']): void {
   admit(server, guest.key, guest.token);
   // Devices know no epoch for such a pair, so it can't begin anew after it has ended.
   if (findPair(server, row.issuer, guest.key)?.active === 0) {
-    throw new Refusal(409, 'Вы уже удалили этот контакт. Добавьте его снова по коду приглашения.');
+    throw new Refusal(409, 'Вы уже были в контактах друг у друга. Чтобы связаться снова, нужен код приглашения.');
   }
   if (row.guest !== null) return;
   connectPair(server, row.issuer, guest.key, true);
