@@ -1,10 +1,11 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { digestFile } from '@/core/crypto/codecs';
 import { encryptLocal } from '@/core/crypto/local-sealing';
 import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { createSecureMedia, sealSecureMediaPart } from '@/core/formats/secure-media';
 import { loadAttachment } from '@/core/storage/media/attachment-store';
+import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
 import { loadVoice } from '@/core/storage/media/voice-store';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { provideNativeModule } from '@/native/find-module.memory';
@@ -12,9 +13,9 @@ import { ServerRequestError } from '@/net/api/client/request-errors';
 import { randomBytes } from '@/platform/random';
 import { secureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { SecureChatRejectedError, type SecureReceivedMessage } from '@/secure/protocol/chat/received-message';
-import { newServer, startChat } from '../changes/peer-server.fixture';
+import { cutAtEachWrite, newServer, type Started, startChat } from '../changes/peer-server.fixture';
 import { idOf, newFriend, text } from '../conversation/conversation.fixture';
-import { finishSecureAttachment, retrySecureAttachments } from './secure-files';
+import { finishSecureAttachment, resumeSecureAttachments, retrySecureAttachments } from './secure-files';
 
 const friend = newFriend();
 const [room, phone, tablet] = ['a'.repeat(64), 'b'.repeat(32), 'c'.repeat(32)];
@@ -48,8 +49,9 @@ async function start(...messages: ChatMessage[]) {
   return { chat, identity, receive, received, find, relay };
 }
 
-async function sealedFile(id = idOf(1)) {
-  const digest = await digestFile(bytes);
+/** Three bytes, whatever `digest` says of them. */
+async function sealedFile(id = idOf(1), digest?: string) {
+  digest ??= await digestFile(bytes);
   const media = createSecureMedia({ id, room, senderDevice: phone, bytes: bytes.length, digest }, randomBytes);
   const part = { index: 0, ...(await sealSecureMediaPart(media, 0, bytes, randomBytes)) };
   const attachment = { name: 'a.txt', mime: 'text/plain', kind: 'file', bytes: 3, parts: 1, digest } as const;
@@ -142,23 +144,104 @@ test('a file is shown at once, fetched after that, and tried again when that fai
   await expect(receive('attachment', { attachment: other, secureMedia })).rejects.toThrow('другой файл');
 });
 
-test('a file that the connection has cut off comes by itself, and one that the server refuses waits for the user', async () => {
+test('a file that the connection has cut off comes by itself; one that is refused or wrong waits for the user', async () => {
   const { receive, chat, find, relay } = await start();
-  const files = [await sealedFile(), await sealedFile(idOf(2))] as const;
-  relay.mockRejectedValueOnce(new Error('Offline')).mockRejectedValueOnce(new ServerRequestError('Gone', 410));
-  for (const [place, { attachment, secureMedia }] of files.entries()) {
-    const id = idOf(place + 1);
-    await receive('attachment', { attachment, secureMedia }, id);
-    await vi.waitFor(() => expect(find(id)?.mediaDownload).toBe('failed'));
+  const [wrong, gone, cut] = [
+    await sealedFile(idOf(1), '1'.repeat(64)),
+    await sealedFile(idOf(2)),
+    await sealedFile(idOf(3)),
+  ];
+  relay.mockResolvedValueOnce(wrong.part).mockRejectedValueOnce(new ServerRequestError('Gone', 410));
+  relay.mockRejectedValueOnce(new Error('Offline'));
+  for (const { attachment, secureMedia } of [wrong, gone, cut]) {
+    await receive('attachment', { attachment, secureMedia }, secureMedia.id);
+    await vi.waitFor(() => expect(find(secureMedia.id)?.mediaDownload).toBe('failed'));
   }
 
-  relay.mockResolvedValue(files[0].part);
+  relay.mockResolvedValue(cut.part);
   retrySecureAttachments(chat);
-  expect(relay).toHaveBeenCalledTimes(2);
+  expect(relay).toHaveBeenCalledTimes(3);
+  chat.goOnAfterOutage();
+  await vi.waitFor(() => expect(find(idOf(3))).not.toHaveProperty('mediaDownload'));
+  expect(relay).toHaveBeenCalledTimes(4);
+  for (const id of [idOf(1), idOf(2)]) expect(find(id)?.mediaDownload).toBe('failed');
+});
+
+test('a file that can’t be had for a day comes soon after it can', async () => {
+  const { receive, chat, find, relay } = await start();
+  const { attachment, secureMedia } = await sealedFile();
+  relay.mockRejectedValue(new ServerRequestError('Busy', 503));
+  await receive('attachment', { attachment, secureMedia });
+  await vi.waitFor(() => expect(find()?.mediaDownload).toBe('failed'));
+  const clock = vi.spyOn(performance, 'now');
+  onTestFinished(() => clock.mockRestore());
+  let now = performance.now();
+  for (let tries = 2; tries < 12; tries++) {
+    now += 600_000;
+    clock.mockReturnValue(now);
+    retrySecureAttachments(chat);
+    await vi.waitFor(() => expect(relay).toHaveBeenCalledTimes(tries));
+    await vi.waitFor(() => expect([...chat.secureRetries.values()][0]!.at).toBeGreaterThan(now));
+  }
+});
+
+test('files of a long absence come two at a time: each is held in memory as a whole', async () => {
+  const { receive, find, relay } = await start();
+  const files = await Promise.all([1, 2, 3].map(number => sealedFile(idOf(number))));
+  const answers: (() => void)[] = [];
+  relay.mockImplementation(path => {
+    const { part } = files.find(({ secureMedia }) => path.includes(secureMedia.id))!;
+    return new Promise(resolve => answers.push(() => resolve(part)));
+  });
+  for (const { attachment, secureMedia } of files)
+    await receive('attachment', { attachment, secureMedia }, secureMedia.id);
+  await new Promise(resolve => setTimeout(resolve, 50));
+  expect(answers).toHaveLength(2);
+  for (let done = 0; done < 3; done++) {
+    await vi.waitFor(() => expect(answers.length).toBeGreaterThan(done));
+    answers[done]!();
+  }
+  for (const { secureMedia } of files) {
+    await vi.waitFor(() => expect(find(secureMedia.id)).not.toHaveProperty('mediaDownload'));
+  }
+});
+
+test('a file that the user removes before it has come is not fetched again, and counts as received', async () => {
+  const { receive, chat, identity, find, relay, received } = await start();
+  const { attachment, secureMedia } = await sealedFile();
+  relay.mockRejectedValue(new Error('Offline'));
+  await receive('attachment', { attachment, secureMedia });
+  await vi.waitFor(() => expect(find()?.mediaDownload).toBe('failed'));
+  const mark = mediaRemovedKey(identity.publicKey, friend.key, { from: 'peer', id: idOf(1) });
+  device.disk.set(mark, encryptLocal(true, identity, randomBytes));
   chat.goOnAfterOutage();
   await vi.waitFor(() => expect(find()).not.toHaveProperty('mediaDownload'));
-  expect(relay).toHaveBeenCalledTimes(3);
-  expect(find(idOf(2))?.mediaDownload).toBe('failed');
+  await vi.waitFor(() => expect(received()).toHaveLength(1));
+  expect(relay).toHaveBeenCalledTimes(1);
+});
+
+test('the sender of a file hears that it is here, wherever the app is killed', async () => {
+  const { attachment, secureMedia, part } = await sealedFile();
+  const payload = { type: 'attachment', time: 1000, data: { attachment, secureMedia } as never };
+  const message = { id: idOf(1), room, sender: friend.key, senderDevice: phone, own: false, published: false, payload };
+  let isTaken = false;
+  const take = async ({ chat, identity, server }: Started) => {
+    Object.assign(server, { secureMessagingRequest: async () => part });
+    if (!isTaken) await secureChatEndpoint(identity.publicKey, chat.secureTarget)!.receive(message);
+    isTaken = true;
+    resumeSecureAttachments(chat);
+    await Promise.all(chat.pendingWork().secureDownloads.map(waiting => finishSecureAttachment(chat, waiting)));
+  };
+  const work = (started: Started) => {
+    isTaken = false;
+    return take(started);
+  };
+  await cutAtEachWrite('killed', friend, work, async started => {
+    await take(started);
+    await started.chat.flushSecureReceipts().catch(() => {});
+    expect(started.chat.messages[0]).not.toHaveProperty('mediaDownload');
+    expect(started.received()).not.toEqual([]);
+  });
 });
 
 test('what another own device sent and read is the same here, and the friend hears nothing of it again', async () => {

@@ -1,9 +1,11 @@
+import { within } from '@/basics/within';
 import { encodeMediaBase64 } from '@/core/crypto/codecs';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import type { Attachment } from '@/core/formats/attachment';
 import { parseSecureMedia, type SecureMedia } from '@/core/formats/secure-media';
-import { receiveAttachment } from '@/core/storage/media/attachment-receive';
+import { isWrongFile, receiveAttachment } from '@/core/storage/media/attachment-receive';
 import { loadAttachment, saveAttachment } from '@/core/storage/media/attachment-store';
+import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
 import { beginMediaReceiveProgress } from '@/core/storage/media/receive-progress';
 import { removeSocialLetter } from '@/model/envelopes/letter-store';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
@@ -11,13 +13,16 @@ import { findMessage } from '@/model/messages/history-merge';
 import { type ChatMessage, type HistoryRef, historyKey } from '@/model/messages/message-records';
 import { isRefusal } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
+import { keyValueStore } from '@/platform/key-value-store';
 import { downloadSecureChatMedia, secureChatMediaPartReader } from '@/secure/protocol/chat/media-download';
 import { SecureChatRejectedError } from '@/secure/protocol/chat/received-message';
 import { envelopeWithdrawalPending } from '../../envelopes/withdrawal-list';
+import { withMediaTransfer } from '../../media/transfer/transfer-slots';
 import type { Conversation } from '../conversation/conversation';
 
 const NOT_CONNECTED = 'Сервер не подключён.';
-const FIRST_RETRY_MS = 15_000;
+const SHORTEST_RETRY_MS = 15_000;
+const LONGEST_RETRY_MS = 600_000;
 
 /** Fetches and stores the file of a secure message. */
 async function receiveSecureFile(
@@ -41,17 +46,22 @@ export async function finishSecureAttachment(conversation: Conversation, message
   // It waits, and goes on when the chat is connected.
   if (!conversation.server) throw new Error(NOT_CONNECTED);
   await conversation.secureRuns(historyKey(message), async () => {
+    const fetch = () => receiveSecureFile(conversation, { id, data: { secureMedia } }, attachment, from);
     try {
-      await receiveSecureFile(conversation, { id, data: { secureMedia } }, attachment, from);
+      // What the user has removed from this device counts as received.
+      if (!(await isRemoved(conversation, message))) {
+        await withMediaTransfer('receive', conversation.historySignal(), fetch);
+      }
+      if (from === 'peer') {
+        // Before the mark goes: an app that is killed in between comes back to the file, and so to the receipt.
+        const isRead = findMessage(conversation.messages, message)?.readAt !== undefined;
+        await conversation.receivedReceipt(id, isRead, true);
+      }
       await markDownload(conversation, message);
     } catch (failure) {
       planRetry(conversation, message, failure);
       if (!conversation.closed) await markDownload(conversation, message, 'failed');
       throw failure;
-    }
-    if (from === 'peer') {
-      const isRead = findMessage(conversation.messages, message)?.readAt !== undefined;
-      await conversation.receivedReceipt(id, isRead, true);
     }
   });
 }
@@ -92,9 +102,14 @@ export function retrySecureAttachments(conversation: Conversation): void {
 /** What the server refuses, or what is damaged, waits for the user. All else is tried again, less and less often. */
 function planRetry({ secureRetries }: Conversation, message: HistoryRef, failure: unknown): void {
   const key = historyKey(message);
-  const pause = 2 * (secureRetries.get(key)?.pause ?? FIRST_RETRY_MS / 2);
-  if (isRefusal(failure) || failure instanceof SecureChatRejectedError) secureRetries.delete(key);
+  const pause = within(2 * (secureRetries.get(key)?.pause ?? 0), SHORTEST_RETRY_MS, LONGEST_RETRY_MS);
+  const isUpToUser = isRefusal(failure) || isWrongFile(failure) || failure instanceof SecureChatRejectedError;
+  if (isUpToUser) secureRetries.delete(key);
   else secureRetries.set(key, { at: performance.now() + pause, pause });
+}
+
+async function isRemoved({ identity, peer }: Conversation, message: HistoryRef): Promise<boolean> {
+  return (await keyValueStore.getItem(mediaRemovedKey(identity.publicKey, peer, message))) !== null;
 }
 
 async function fetchPeerFile(
