@@ -1,6 +1,7 @@
 import { clearLocalChat } from '@/model/messages/local/clear-chat';
 import { unfinishedFileWithdrawals } from '@/model/messages/withdrawals';
 import type { Conversation } from '../conversation/conversation';
+import { confirmWithoutFiles } from '../reception/secure-files';
 import { stopStreamedVideos } from './message-content';
 
 export const clearChatOperations = {
@@ -15,6 +16,7 @@ export const clearChatOperations = {
     });
     const clearedAt = await this.serialize(async () => {
       await this.locations.stopRunningLocations(this.messages);
+      await confirmWithoutFiles(this, this.pendingWork().secureDownloads);
       const unfinished = unfinishedFileWithdrawals(this.messages);
       try {
         const time = await clearLocalChat(this.peer, this.identity);

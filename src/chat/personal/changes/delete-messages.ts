@@ -4,6 +4,7 @@ import { pendingMessageWithdrawal } from '@/model/messages/withdrawals';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import type { Conversation } from '../conversation/conversation';
+import { confirmWithoutFiles } from '../reception/secure-files';
 import { deleteMessagesForAll, findMessages } from './delete-for-all';
 import { removeContent } from './message-content';
 
@@ -21,6 +22,7 @@ async function deleteHere(chat: Conversation, messages: readonly ChatMessage[]):
   if (!messages.length) return;
   const { historyKey, identity, messageSendQueue } = chat;
   await chat.locations.stopRunningLocations(messages);
+  await confirmWithoutFiles(chat, messages);
   const withdrawals = messages.flatMap(message => pendingMessageWithdrawal(message) ?? []);
   await saveHistoryDeletions(keyValueStore, historyKey, identity, messages, randomBytes, withdrawals);
   for (const { id } of withdrawals) {

@@ -220,6 +220,20 @@ test('a file that the user removes before it has come is not fetched again, and 
   expect(relay).toHaveBeenCalledTimes(1);
 });
 
+test.each(['deleted', 'cleared'])(
+  'the sender of a file that is %s before it is here hears that it had come',
+  async how => {
+    const { receive, chat, find, relay, received } = await start();
+    const { attachment, secureMedia } = await sealedFile();
+    relay.mockRejectedValue(new Error('Offline'));
+    await receive('attachment', { attachment, secureMedia });
+    await vi.waitFor(() => expect(find()?.mediaDownload).toBe('failed'));
+    if (how === 'cleared') await chat.clearChat();
+    else await chat.deleteMessages([{ id: idOf(1), from: 'peer' }], 'me');
+    await vi.waitFor(() => expect(received()).toMatchObject([{ data: { messageId: idOf(1) } }]));
+  },
+);
+
 test('the sender of a file hears that it is here, wherever the app is killed', async () => {
   const { attachment, secureMedia, part } = await sealedFile();
   const payload = { type: 'attachment', time: 1000, data: { attachment, secureMedia } as never };

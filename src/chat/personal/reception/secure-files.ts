@@ -66,7 +66,16 @@ export async function finishSecureAttachment(conversation: Conversation, message
   });
 }
 
-/** The same for an envelope. An own one may have been taken back meanwhile. */
+/** Messages that the user deletes have come, though their files never will: nothing else would tell their sender. */
+export async function confirmWithoutFiles(conversation: Conversation, messages: readonly ChatMessage[]): Promise<void> {
+  for (const { id, from, secureMedia, mediaDownload, readAt } of messages) {
+    if (from === 'peer' && secureMedia && mediaDownload) {
+      await conversation.receivedReceipt(id, readAt !== undefined, true);
+    }
+  }
+}
+
+/** The same as `finishSecureAttachment` for an envelope. An own one may have been taken back meanwhile. */
 export async function finishSecureSocialAttachment(conversation: Conversation, letter: SocialLetter): Promise<void> {
   const { id, from, attachment, secureMedia } = letter;
   if (!attachment || !secureMedia) return;
