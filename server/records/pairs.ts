@@ -9,7 +9,7 @@ export type Pair = {
   /** Made by an invitation link: the clients of such a pair know no epoch. */
   readonly linked: 0 | 1;
   readonly active: 0 | 1;
-  /** Only grows, also when the two part and meet again. */
+  /** Only grows, also when the two part and meet again: by 1 their devices know that they have never met before. */
   readonly revision: number;
   readonly removedAt: number;
 };

@@ -166,6 +166,46 @@ test.each([
   expect(await listContacts()).toHaveLength(isKept ? 1 : 0);
 });
 
+test('what the user has of somebody known from a card alone stays with their first pairing, whichever write was the last', async () => {
+  let tries = 0;
+  for (let landed = 0; landed <= tries; landed++) {
+    resetDevice();
+    const peer = nextPeer();
+    const history = `roda.history.v1:${owner}:${peer}:vps-relay`;
+    device.disk.set(history, 'messages');
+    const known = person('a', { publicKey: peer, name: 'Borya', nameIsCustom: true, note: 'From Riga' });
+    await changeContacts(me, () => [known, person('b')]);
+    const items = [{ peer, epoch, active: true, revision: 1 }];
+    const onRemoved = async () => expect.unreachable();
+    tries = await withFailingWrite(landed, 'killed', () => reconcileContactRemovals(items, onRemoved));
+
+    await reconcileContactRemovals(items, onRemoved);
+    const stop = watchAccountChanges(() => expect.unreachable());
+    await reconcileContactRemovals(items, onRemoved);
+    stop();
+    expect(await listContacts()).toEqual([{ ...known, pairEpoch: epoch }, person('b')]);
+    expect(() => assertPairWritable(owner, peer, epoch)).not.toThrow();
+    expect(device.disk.get(history)).toBe('messages');
+
+    await reconcileContactRemovals([ended(peer)]);
+    expect(await listContacts()).toEqual([person('b')]);
+    expect(device.disk.has(history)).toBe(false);
+  }
+  expect(tries).toBe(2);
+});
+
+test.each([
+  ['a later pairing than the first', null, { epoch, active: true, revision: 3 }],
+  ['a pairing that has ended', null, { epoch, active: false, revision: 1 }],
+  ['a contact who was removed', { epoch: next, active: false, cleaned: true }, { epoch, active: true, revision: 1 }],
+])('an entry without a pairing goes with %s', async (_, known, item) => {
+  const peer = nextPeer();
+  if (known) await setPairState(owner, peer, known);
+  await changeContacts(me, () => [person('a', { publicKey: peer })]);
+  await reconcileContactRemovals([{ peer, ...item }]);
+  expect(openContacts(me, device.disk.get(contactsKey(owner))!)).toEqual([]);
+});
+
 test('a contact met anew on another phone stays, without the messages from before', async () => {
   const peer = nextPeer();
   await meet(peer);

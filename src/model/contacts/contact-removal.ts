@@ -4,10 +4,16 @@ import { wrongReply } from '@/basics/wrong-reply';
 import { type Identity, validatePublicKey } from '@/core/crypto/identity';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { contactsKey } from '@/core/crypto/profile/stored-keys';
-import { loadPairState, type PairState, pairState, setPairState } from '@/core/storage/history/pair-state';
+import {
+  isFirstPairing,
+  loadPairState,
+  type PairState,
+  pairState,
+  setPairState,
+} from '@/core/storage/history/pair-state';
 import { keyValueStore } from '@/platform/key-value-store';
 import { accountChanged, watchAccountChanges } from './account-changes';
-import { openContacts, queueContactWrite } from './contact-list';
+import { changeContacts, mapContacts, openContacts, queueContactWrite } from './contact-list';
 import type { Contact } from './contact-record';
 import { requireOpenProfile } from './open-profile';
 import { purgePeer } from './peer-purge';
@@ -56,16 +62,19 @@ export function removeContact(peer: string, beforePurge: () => Promise<void> = a
 
 async function reconcile(
   identity: Identity,
-  { peer, epoch, active, revision }: Pairing,
+  pairing: Pairing,
   contacts: EntrySearch,
   onRemoved: (peer: string) => Promise<void>,
 ): Promise<void> {
   const owner = identity.publicKey;
+  const { peer, epoch, active, revision } = pairing;
   const known = await loadPairState(owner, peer);
   if (known && revisionOf(known) > revision) return;
+  const entry = await contacts.find(peer);
+  if (isAcquaintance(known, pairing, entry)) return connectAcquaintance(identity, pairing);
   const isNews = !known || known.active !== active || revisionOf(known) !== revision;
 
-  const purges = mustPurge(known, { peer, epoch, active, revision }, await contacts.find(peer));
+  const purges = mustPurge(known, pairing, entry);
   if (purges) {
     await setPairState(owner, peer, { epoch, active: false, cleaned: false, revision });
     // A newer state takes over, whenever it comes: what is to be deleted then is for its own purge to say.
@@ -83,6 +92,24 @@ async function reconcile(
     await setPairState(owner, peer, { epoch, active, cleaned: true, revision });
     accountChanged();
   }
+}
+
+/** Whether the user knew somebody from a card alone until this pairing, the first of the two. */
+function isAcquaintance(known: PairState | undefined, pairing: Pairing, entry: Contact | undefined): boolean {
+  if (!entry || entry.pairEpoch !== undefined || !isFirstPairing(pairing)) return false;
+  // The state is stored before the entry: what broke off between the two goes on here.
+  return !known || (known.epoch === pairing.epoch && known.active && known.cleaned);
+}
+
+/** All that the user wrote to them and noted of them belongs to the pairing now. */
+async function connectAcquaintance(identity: Identity, { peer, epoch, active, revision }: Pairing): Promise<void> {
+  // The state first: a chat that is opened for the entry takes its epoch from there.
+  await setPairState(identity.publicKey, peer, { epoch, active, cleaned: true, revision });
+  await changeContacts(identity, contacts =>
+    mapContacts(contacts, contact =>
+      contact.publicKey === peer && contact.pairEpoch === undefined ? { ...contact, pairEpoch: epoch } : contact,
+    ),
+  );
 }
 
 /** Whether the device may hold anything of another pairing than the one in force. */

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { notifyNativeMessage, provideMessageAlerts } from '@/android/push/message-notices';
 import { setAndroidReception } from '@/android/reception/reception-state';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { setPairState } from '@/core/storage/history/pair-state';
@@ -8,6 +9,7 @@ import { listContacts } from '@/model/contacts/contact-list';
 import { storeContacts } from '@/model/contacts/contacts.fixture';
 import { appState } from '@/platform/app-state.memory';
 import { notices } from '@/platform/notices.memory';
+import { callLine } from './call-log';
 import { addDialog, startedHub } from './messenger.fixture';
 
 const epoch = 'e'.repeat(32);
@@ -41,6 +43,19 @@ test('a contact whose pairing has ended leaves nothing in the hub', async () => 
   for (const held of [hub.dialogs, hub.reads, homeMessageAlerts, hub.presence, hub.histories.pendingIncomingPeers]) {
     expect([...held.keys()]).toEqual([other.peer]);
   }
+});
+
+test.each([
+  ['the first pairing', 1, true],
+  ['a later pairing', 3, false],
+])('the calls to somebody known from a card alone: %s', async (_, revision, isKept) => {
+  const hub = await startedHub();
+  const { close, closeAndWait, dialog, peer } = addDialog(hub, revision === 1 ? 'c' : 'd');
+  hub.recordCallLog(callLine(dialog, { ...dialog.call, session: idOf(1) }));
+  await setPairState(hub.publicKey!, peer, { epoch, active: true, cleaned: true, revision });
+  expect(hub.dialogs.size).toBe(0);
+  expect(isKept ? close : closeAndWait).toHaveBeenCalledOnce();
+  expect(hub.logs).toHaveLength(isKept ? 1 : 0);
 });
 
 test('whoever was removed or blocked no longer stands in notices', async () => {

@@ -1,6 +1,6 @@
 import { clearNativePeerNotifications } from '@/android/push/message-notices';
 import { hex } from '@/core/crypto/codecs';
-import { assertPairWritable } from '@/core/storage/history/pair-state';
+import { assertPairWritable, isFirstPairing, pairState } from '@/core/storage/history/pair-state';
 import type { Contact } from '@/model/contacts/contact-record';
 import { reconcileContactRemovals, removeContact } from '@/model/contacts/contact-removal';
 import { randomBytes } from '@/platform/random';
@@ -34,14 +34,21 @@ export const contactRemovalOperations = {
     return rest;
   },
 
-  /** Drops the chats whose contact was removed, or paired anew, since they were opened. */
+  /**
+   * Drops the chats whose contact was removed, or paired anew, since they were opened. The chat with somebody who was known
+   * from a card alone and is a contact now is only closed, to be opened for their pairing.
+   */
   dropEndedPairs(this: Messenger): void {
     const owner = this.identity!.publicKey;
     for (const { contact } of [...this.dialogs.values()]) {
+      const { publicKey: peer, pairEpoch } = contact;
       try {
-        assertPairWritable(owner, contact.publicKey, contact.pairEpoch);
+        assertPairWritable(owner, peer, pairEpoch);
       } catch {
-        this.dropRemovedPeer(contact.publicKey).catch(() => {});
+        const state = pairState(owner, peer);
+        const isNewlyMet = pairEpoch === undefined && state !== undefined && isFirstPairing(state);
+        if (!isNewlyMet) this.dropRemovedPeer(peer).catch(() => {});
+        else if (this.active !== peer && this.removePeerState(peer)) this.emit();
       }
     }
     this.wake();

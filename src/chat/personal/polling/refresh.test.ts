@@ -1,8 +1,9 @@
 import { expect, test, vi } from 'vitest';
-import { saveSharedContact } from '@/model/contacts/contact-list';
+import { changeContact, listContacts, type SharedContact, saveSharedContact } from '@/model/contacts/contact-list';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { ServerClient } from '@/net/api/client/server-client';
-import { randomHex, registeredPerson } from '../../../../server/testing/test-person';
+import { connect, randomHex, registeredPerson, type TestPerson } from '../../../../server/testing/test-person';
+import { newFile } from '../../media/file.fixture';
 import { Conversation } from '../conversation/conversation';
 import { connectedHub, type Friend, settled } from './hub.fixture';
 import { ProfileMetadata } from './profile-metadata';
@@ -99,16 +100,36 @@ test.each([
   expect([...hub.presence.values()].every(({ state }) => state === 'unknown')).toBe(true);
 });
 
-test('what was written to somebody known from a card alone leaves once a link has connected the two', async () => {
-  const { hub, me, server } = await start([]);
-  const boris = await registeredPerson('Boris', server);
-  await saveSharedContact({ publicKey: boris.key, name: 'Boris' });
-  await vi.waitFor(() => expect(hub.dialogs.get(boris.key)?.initialized).toBe(true));
-  const dialog = hub.dialogs.get(boris.key)!;
-  await expect(dialog.conversation.sendText('Hello')).rejects.toThrow('Вы ещё не связаны');
-
+const byLink = async (anna: TestPerson, boris: TestPerson) => {
   const { token: enrollment } = (await boris.post('/api/invitations', { mode: 'vps-relay' })).body;
-  await me.post('/api/enroll', { publicKey: me.key, enrollment, token: me.token });
-  hub.wake();
-  await vi.waitFor(() => expect(dialog.messages).toMatchObject([{ text: 'Hello', status: 'queued' }]), 5000);
-});
+  await anna.post('/api/enroll', { publicKey: anna.key, enrollment, token: anna.token });
+};
+
+test.each([
+  ['a link', byLink],
+  ['a code', connect],
+])(
+  'what was written and noted of somebody known from a card alone stays, and leaves, once %s connects the two',
+  async (_, meet) => {
+    const { hub, me, server } = await start([]);
+    const boris = await registeredPerson('Boris', server);
+    await saveSharedContact({ publicKey: boris.key, name: 'Boris' });
+    const own = { name: 'Borya', note: 'From Riga' };
+    await changeContact(boris.key, own);
+    await vi.waitFor(() => expect(hub.dialogs.get(boris.key)?.initialized).toBe(true));
+    const { conversation } = hub.dialogs.get(boris.key)!;
+    await expect(conversation.sendText('Hello')).rejects.toThrow('Вы ещё не связаны');
+    const { meta, bytes } = await newFile('a.jpg', 1000);
+    await expect(conversation.sendAttachment(meta, bytes)).rejects.toThrow('Вы ещё не связаны');
+
+    await meet(me, boris);
+    // Whoever shows the codes reads them, and saves whom they name.
+    const { items } = (await hub.api!.contactCodes()) as { items: { peer: SharedContact }[] };
+    for (const { peer } of items) await saveSharedContact(peer);
+    hub.wake();
+    const sent = [{ text: 'Hello' }, { attachment: meta }].map(message => ({ ...message, status: 'queued' }));
+    await vi.waitFor(() => expect(hub.dialogs.get(boris.key)?.messages).toMatchObject(sent), 5000);
+    expect((await boris.get('/api/inbox')).body.items).toHaveLength(2);
+    expect(await listContacts()).toMatchObject([own]);
+  },
+);

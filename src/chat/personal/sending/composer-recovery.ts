@@ -1,6 +1,7 @@
 import { isIntegerWithin } from '@/basics/record-checks';
 import { validateSpecialContent } from '@/core/formats/special-content';
 import { failureText } from '@/core/i18n/failure-text';
+import { isFirstPairing, pairState } from '@/core/storage/history/pair-state';
 import { findMessage } from '@/model/messages/history-merge';
 import { parseTextMessage } from '@/model/messages/message-options';
 import type { ChatMessage } from '@/model/messages/message-records';
@@ -22,12 +23,13 @@ export async function restoreComposerText(
   deleted: ReadonlySet<string>,
 ): Promise<void> {
   try {
-    const entries = readComposerTextRecovery(stored).filter(({ binding }) => binding === bindingOf(chat));
-    for (const { row } of entries) {
+    const bindings = bindingsOf(chat);
+    const entries = readComposerTextRecovery(stored).filter(({ binding }) => bindings.includes(binding));
+    for (const { binding, row } of entries) {
       if (chat.stagedText(row.id)) continue;
       const isSettled = findMessage(chat.messages, { from: 'me', id: row.id }) || deleted.has(`me:${row.id}`);
-      if (isSettled) await forgetPendingText(chat, row.id);
-      else showAgain(chat, parsePendingMessage(chat, row));
+      if (isSettled) await forgetPendingText(chat, row.id, binding);
+      else showAgain(chat, parsePendingMessage(chat, row), binding);
     }
   } catch (error) {
     if (!chat.closed) chat.hooks.error(failureText(error));
@@ -50,17 +52,23 @@ export function keepPendingText(chat: Conversation, message: ChatMessage, stamp:
 }
 
 /** A text that is left there all the same goes at the next start. */
-export async function forgetPendingText(chat: Conversation, id: string): Promise<void> {
-  await discardPendingText(chat, id).catch(() => {});
+export async function forgetPendingText(chat: Conversation, id: string, binding?: string): Promise<void> {
+  await discardPendingText(chat, id, binding).catch(() => {});
 }
 
-export function discardPendingText(chat: Conversation, id: string): Promise<void> {
-  return removeComposerText(update => chat.composerRecoveryChange(update), bindingOf(chat), id);
+export function discardPendingText(chat: Conversation, id: string, binding = bindingOf(chat)): Promise<void> {
+  return removeComposerText(update => chat.composerRecoveryChange(update), binding, id);
 }
 
 /** A text is only sent in the state of the chat in which it was written: not after a new pairing. */
 function bindingOf({ mode, pairGeneration = '' }: Conversation): string {
   return `${mode}:${pairGeneration}`;
+}
+
+/** What was written to somebody who was known from a card alone waits for the first pairing with them. */
+function bindingsOf(chat: Conversation): string[] {
+  const state = pairState(chat.identity.publicKey, chat.peer);
+  return state && isFirstPairing(state) ? [bindingOf(chat), `${chat.mode}:`] : [bindingOf(chat)];
 }
 
 function parsePendingMessage(chat: Conversation, row: PendingText['row']): ChatMessage {
@@ -76,14 +84,14 @@ function parsePendingMessage(chat: Conversation, row: PendingText['row']): ChatM
   }
 }
 
-function showAgain(chat: Conversation, message: ChatMessage): void {
+function showAgain(chat: Conversation, message: ChatMessage, binding: string): void {
   const intent = chat.reserveOutgoingLane('text', message);
   intent.deferPreparationFailure();
   chat.composerText.recover(
     message,
     () => chat.persistText(message, intent, true),
     async () => {
-      await forgetPendingText(chat, message.id);
+      await forgetPendingText(chat, message.id, binding);
       await chat.retry(message.id);
     },
     () => intent.cancel(),

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { device, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { setPairState } from '@/core/storage/history/pair-state';
 import type { MessageOptions } from '@/model/messages/message-records';
 import type { ComposerSubmission } from '../../outgoing-intent';
 import { cutAtEachWrite, newServer, startChat } from '../changes/peer-server.fixture';
@@ -87,6 +88,26 @@ test('a text whose app was killed before it was stored comes back for the user t
   expect(received().map(({ data }) => data.text)).toEqual(['Next', 'Hello']);
   expect(device.disk.get(chat.composerRecoveryKey)).toBe(JSON.stringify([ofFormerPairing]));
 });
+
+test.each([
+  [1, ['Hello']],
+  [3, []],
+])(
+  'a text to somebody known from a card alone comes back, too, once they are contacts for the first time (%i)',
+  async (revision, texts) => {
+    const server = newServer();
+    const { chat: before, identity, friend } = await startChat(server);
+    await withFailingWrite(1, 'killed', () => before.sendText('Hello', undefined, {}, submission()));
+    before.close();
+    await setPairState(identity.publicKey, friend.key, { epoch: idOf(1), active: true, cleaned: true, revision });
+
+    const { chat, shown, received } = await startChat(server);
+    expect(shown.messages.map(message => message.text)).toEqual(texts);
+    for (const { id } of shown.messages) await chat.retry(id);
+    expect(received().map(({ data }) => data.text)).toEqual(texts);
+    expect(device.disk.has(chat.composerRecoveryKey)).toBe(texts.length === 0);
+  },
+);
 
 test('a text leaves once, whichever write was the last: by itself as soon as the history has it', async () => {
   const outcomes = new Set<string>();

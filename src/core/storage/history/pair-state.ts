@@ -71,6 +71,11 @@ function isPairState(value: unknown): value is PairState {
   );
 }
 
+/** Whether two people are contacts who have never been before: nothing that the device holds can be of an earlier pairing. */
+export function isFirstPairing({ active, revision }: Pick<PairState, 'active' | 'revision'>): boolean {
+  return active && revision === 1;
+}
+
 /** Fails when the pairing that a writer started with is no longer the one in force. */
 export function assertPairWritable(owner: string, peer: string, epoch: string | undefined): void {
   const state = pairState(owner, peer);
