@@ -136,10 +136,16 @@ describe('a pair', () => {
   });
 
   it('can be given up where the server never knew it', async () => {
-    const anna = await person('anna');
-    const { body } = await anna.post('/api/contacts/remove', { peer: randomHex(64), id: randomHex(32) });
-    expect(body).toMatchObject({ epoch: expect.stringMatching(/^\w{32}$/), active: false });
+    const [anna, boris] = await Promise.all([person('anna'), person('boris')]);
+    const request = { peer: boris.key, id: randomHex(32) };
+    const { body } = await anna.post('/api/contacts/remove', request);
+    expect(body).toMatchObject({ epoch: expect.stringMatching(/^\w{32}$/), active: false, revision: 0 });
     expect(await removals(anna)).toEqual([]);
+
+    // The answer was lost, and the two have met since: Anna tries it again.
+    const epoch = await connect(anna, boris);
+    expect((await anna.post('/api/contacts/remove', request)).body).toMatchObject({ epoch, active: false });
+    expect(await removals(boris)).toMatchObject([{ epoch, active: false }]);
   });
 
   it('is silent where one has blocked the other', async () => {

@@ -58,13 +58,13 @@ export const contacts: Area = {
             if (removal.peer !== peer) throw new Refusal(409, INVALID_REQUEST);
             return removal;
           }
-          // A contact that came from a card was never paired here: its owner must still get rid of it.
-          const pair = endPair(server, caller.key, peer) ?? {
-            epoch: initialEpoch(caller.key, peer),
-            active: 0,
-            revision: 0,
-            removedAt: server.now(),
-          };
+          const pair = endPair(server, caller.key, peer);
+          if (!pair) {
+            // A contact that came from a card was never paired here: its owner must still get rid of it. That isn't noted: when
+            // the answer is lost, and the two meet before the request comes again, it has something to end.
+            const epoch = initialEpoch(caller.key, peer);
+            return removalOf(peer, { epoch, active: 0, revision: 0, removedAt: server.now() });
+          }
           const removal = removalOf(peer, pair);
           sql('INSERT INTO removal_requests VALUES (?, ?, ?, ?)').run(
             caller.key,

@@ -1,4 +1,5 @@
 import { clearNativePeerNotifications } from '@/android/push/message-notices';
+import { isRecord } from '@/basics/record-checks';
 import { hex } from '@/core/crypto/codecs';
 import { assertPairWritable, isFirstPairing, pairState } from '@/core/storage/history/pair-state';
 import type { Contact } from '@/model/contacts/contact-record';
@@ -57,16 +58,14 @@ export const contactRemovalOperations = {
   /** Deletes the contact for both sides. A repeated attempt is the same deletion for the server. */
   async deleteContact(this: Messenger, { publicKey: peer, testSlot, accountId }: Contact): Promise<void> {
     if (this.active === peer || this.upgrading?.peer === peer) throw new Error(CALL_FIRST);
-    if (testSlot !== undefined && accountId === undefined) {
-      // Nobody else knows of a test contact.
-      await this.dropRemovedPeer(peer);
-      return removeContact(peer);
-    }
+    // Nobody else knows of a test contact.
+    if (testSlot !== undefined && accountId === undefined) return removeHere(this, peer);
     if (!this.api) throw new Error('Для удаления у обоих участников подключитесь к серверу.');
     const request = this.deletionRequests.get(peer) ?? hex(randomBytes(16));
     this.deletionRequests.set(peer, request);
     const removal = await this.api.removeContact(peer, request);
-    await reconcileContactRemovals([removal], removed => this.dropRemovedPeer(removed));
+    if (hasEndedNothing(removal)) await removeHere(this, peer);
+    else await reconcileContactRemovals([removal], removed => this.dropRemovedPeer(removed));
     this.deletionRequests.delete(peer);
     this.wake();
   },
@@ -77,6 +76,19 @@ export const contactRemovalOperations = {
     return forgetPeer(this, peer);
   },
 };
+
+/**
+ * Whether the two were never contacts of each other, for the server either: the user knew them from a card alone. Noted as a
+ * pairing that has ended, that would keep the two from becoming contacts by a link.
+ */
+function hasEndedNothing(removal: unknown): boolean {
+  return isRecord(removal) && removal.active === false && removal.revision === 0;
+}
+
+async function removeHere(hub: Messenger, peer: string): Promise<void> {
+  await hub.dropRemovedPeer(peer);
+  await removeContact(peer);
+}
 
 async function finishDrop(hub: Messenger, conversation: Conversation | undefined): Promise<void> {
   await conversation?.closeAndWait();

@@ -1,5 +1,11 @@
 import { expect, test, vi } from 'vitest';
-import { changeContact, listContacts, type SharedContact, saveSharedContact } from '@/model/contacts/contact-list';
+import {
+  changeContact,
+  listContacts,
+  type SharedContact,
+  saveContact,
+  saveSharedContact,
+} from '@/model/contacts/contact-list';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { ServerClient } from '@/net/api/client/server-client';
 import { connect, randomHex, registeredPerson, type TestPerson } from '../../../../server/testing/test-person';
@@ -133,3 +139,19 @@ test.each([
     expect(await listContacts()).toMatchObject([own]);
   },
 );
+
+test('somebody known from a card alone, whom the user has deleted, can become a contact by a link', async () => {
+  const { hub, me, server } = await start([]);
+  const boris = await registeredPerson('Boris', server);
+  const met = { publicKey: boris.key, name: 'Boris', mode: 'vps-relay' } as const;
+  await saveSharedContact(met);
+  await vi.waitFor(() => expect(hub.dialogs.get(boris.key)?.initialized).toBe(true));
+  await hub.deleteContact(met);
+  expect(await listContacts()).toEqual([]);
+
+  await byLink(me, boris);
+  await saveContact(met);
+  await vi.waitFor(() => expect(hub.dialogs.get(boris.key)?.initialized).toBe(true), 5000);
+  await hub.dialogs.get(boris.key)!.conversation.sendText('Hello');
+  expect((await boris.get('/api/inbox')).body.items).toHaveLength(1);
+});
