@@ -1,6 +1,7 @@
 import { addOperations, type Joined } from '@/basics/class-operations';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { createSingleFlight } from '@/basics/single-flight';
+import { createSlots } from '@/basics/slots';
 import type { Identity } from '@/core/crypto/identity';
 import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { pairEpoch } from '@/core/storage/history/pair-state';
@@ -143,6 +144,8 @@ export class Conversation implements OpenChat {
   secureEndpointStop?: (() => void) | undefined;
   /** The files of secure messages that are being fetched, and the sending of their receipts. */
   readonly secureRuns = createSingleFlight<void>();
+  /** So many of these files stand in the app's line of transfers at once: those of others needn't wait for all of them. */
+  readonly secureFileSlots = createSlots(2);
   /** When a file of a secure message that couldn't be fetched is tried again by itself, by the steady clock. */
   readonly secureRetries = new Map<string, { at: number; pause: number }>();
   /** Receipts wait until the chat is secure, or couldn't be sent yet: the next poll tries again. */

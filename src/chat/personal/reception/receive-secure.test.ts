@@ -3,8 +3,10 @@ import { digestFile } from '@/core/crypto/codecs';
 import { encryptLocal } from '@/core/crypto/local-sealing';
 import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import { createSecureMedia, sealSecureMediaPart } from '@/core/formats/secure-media';
 import { loadAttachment } from '@/core/storage/media/attachment-store';
+import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
 import { loadVoice } from '@/core/storage/media/voice-store';
 import type { ChatMessage } from '@/model/messages/message-records';
@@ -37,7 +39,7 @@ afterEach(() => provideNativeModule('RivuSecureMessaging', null));
 async function start(...messages: ChatMessage[]) {
   const relay = vi.fn<(path: string) => Promise<unknown>>();
   const server = Object.assign(newServer(friend), { secureMessagingRequest: relay });
-  const { chat, identity, received } = await startChat(server);
+  const { chat, identity, received, shown } = await startChat(server);
   await chat.serialize(() => chat.commit(messages));
   const receive = (type: string, data: object, id = idOf(1), changes: Partial<SecureReceivedMessage> = {}) =>
     secureChatEndpoint(identity.publicKey, chat.secureTarget)!.receive({
@@ -46,15 +48,18 @@ async function start(...messages: ChatMessage[]) {
       ...changes,
     });
   const find = (id = idOf(1)) => chat.messages.find(message => message.id === id);
-  return { chat, identity, receive, received, find, relay };
+  return { chat, identity, receive, received, shown, find, relay };
 }
 
-/** Three bytes, whatever `digest` says of them. */
-async function sealedFile(id = idOf(1), digest?: string) {
-  digest ??= await digestFile(bytes);
-  const media = createSecureMedia({ id, room, senderDevice: phone, bytes: bytes.length, digest }, randomBytes);
-  const part = { index: 0, ...(await sealSecureMediaPart(media, 0, bytes, randomBytes)) };
-  const attachment = { name: 'a.txt', mime: 'text/plain', kind: 'file', bytes: 3, parts: 1, digest } as const;
+/** A file, whatever `digest` says of it, and its first part. */
+async function sealedFile(id = idOf(1), digest?: string, content = bytes) {
+  digest ??= await digestFile(content);
+  const { length } = content;
+  const media = createSecureMedia({ id, room, senderDevice: phone, bytes: length, digest }, randomBytes);
+  const sealed = await sealSecureMediaPart(media, 0, content.subarray(0, FILE_PART_BYTES), randomBytes);
+  const part = { index: 0, ...sealed };
+  const { parts } = media;
+  const attachment = { name: 'a.txt', mime: 'text/plain', kind: 'file', bytes: length, parts, digest } as const;
   const voice = { mime: 'audio/mp4', duration: 1000, bytes: 3 } as const;
   return { secureMedia: media, part, attachment, voice };
 }
@@ -167,6 +172,19 @@ test('a file that the connection has cut off comes by itself; one that is refuse
   for (const id of [idOf(1), idOf(2)]) expect(find(id)?.mediaDownload).toBe('failed');
 });
 
+test('a file for which the disk has no room leaves the little that there is, and waits for the user', async () => {
+  const { receive, chat, shown, find, relay } = await start();
+  const { attachment, secureMedia, part } = await sealedFile(idOf(1), undefined, new Uint8Array(FILE_PART_BYTES + 1));
+  const full = 'No space left on device';
+  relay.mockResolvedValueOnce(part).mockRejectedValue(new Error(full));
+  await receive('attachment', { attachment, secureMedia });
+  await vi.waitFor(() => expect(find()?.mediaDownload).toBe('failed'));
+  expect([await attachmentBlobs.keys('file:'), shown.errors]).toEqual([[], [full]]);
+  chat.goOnAfterOutage();
+  retrySecureAttachments(chat);
+  expect(relay).toHaveBeenCalledTimes(2);
+});
+
 test('a file that can’t be had for a day comes soon after it can', async () => {
   const { receive, chat, find, relay } = await start();
   const { attachment, secureMedia } = await sealedFile();
@@ -204,6 +222,33 @@ test('files of a long absence come two at a time: each is held in memory as a wh
   for (const { secureMedia } of files) {
     await vi.waitFor(() => expect(find(secureMedia.id)).not.toHaveProperty('mediaDownload'));
   }
+});
+
+test('whoever has sent many files keeps nobody else’s waiting until the last has come', async () => {
+  const { receive, relay } = await start();
+  const files = await Promise.all([1, 2, 3, 4].map(number => sealedFile(idOf(number))));
+  const answers: (() => void)[] = [];
+  relay.mockImplementation(path => {
+    const { part } = files.find(({ secureMedia }) => path.includes(secureMedia.id))!;
+    return new Promise(resolve => answers.push(() => resolve(part)));
+  });
+  onTestFinished(async () => {
+    relay.mockRejectedValue(new Error('Offline'));
+    for (const answer of answers) answer();
+  });
+  for (const { attachment, secureMedia } of files)
+    await receive('attachment', { attachment, secureMedia }, secureMedia.id);
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+
+  const other = newFriend();
+  const { attachment, secureMedia, part } = await sealedFile(idOf(5));
+  const server = Object.assign(newServer(other), { secureMessagingRequest: async () => part });
+  const { chat, identity } = await startChat(server);
+  const payload = { type: 'attachment', time: 1000, data: { attachment, secureMedia } as never };
+  const source = { id: idOf(5), room, sender: other.key, senderDevice: phone, own: false, published: false };
+  await secureChatEndpoint(identity.publicKey, chat.secureTarget)!.receive({ ...source, payload });
+  answers[0]!();
+  await vi.waitFor(() => expect(chat.messages[0]).not.toHaveProperty('mediaDownload'));
 });
 
 test('a file that the user removes before it has come is not fetched again, and counts as received', async () => {

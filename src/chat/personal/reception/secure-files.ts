@@ -3,8 +3,9 @@ import { encodeMediaBase64 } from '@/core/crypto/codecs';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import type { Attachment } from '@/core/formats/attachment';
 import { parseSecureMedia, type SecureMedia } from '@/core/formats/secure-media';
+import { readableStorageError, STORAGE_FULL_NOTICE } from '@/core/i18n/readable-errors';
 import { isWrongFile, receiveAttachment } from '@/core/storage/media/attachment-receive';
-import { loadAttachment, saveAttachment } from '@/core/storage/media/attachment-store';
+import { loadAttachment, removeAttachment, saveAttachment } from '@/core/storage/media/attachment-store';
 import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
 import { beginMediaReceiveProgress } from '@/core/storage/media/receive-progress';
 import { removeSocialLetter } from '@/model/envelopes/letter-store';
@@ -49,9 +50,7 @@ export async function finishSecureAttachment(conversation: Conversation, message
     const fetch = () => receiveSecureFile(conversation, { id, data: { secureMedia } }, attachment, from);
     try {
       // What the user has removed from this device counts as received.
-      if (!(await isRemoved(conversation, message))) {
-        await withMediaTransfer('receive', conversation.historySignal(), fetch);
-      }
+      if (!(await isRemoved(conversation, message))) await inTurn(conversation, message, fetch);
       if (from === 'peer') {
         // Before the mark goes: an app that is killed in between comes back to the file, and so to the receipt.
         const isRead = findMessage(conversation.messages, message)?.readAt !== undefined;
@@ -59,11 +58,35 @@ export async function finishSecureAttachment(conversation: Conversation, message
       }
       await markDownload(conversation, message);
     } catch (failure) {
-      planRetry(conversation, message, failure);
+      planRetry(conversation, message);
       if (!conversation.closed) await markDownload(conversation, message, 'failed');
+      // Only now has the message a button for that: on a full disk it may go without.
+      if (isUpToUser(failure)) conversation.secureRetries.delete(historyKey(message));
       throw failure;
     }
   });
+}
+
+async function inTurn(
+  conversation: Conversation,
+  { id, from, mediaDownload }: ChatMessage,
+  fetch: () => Promise<void>,
+): Promise<void> {
+  const { identity, peer, hooks } = conversation;
+  const signal = conversation.historySignal();
+  const leave = await conversation.secureFileSlots(signal, 'Загрузка отменена.');
+  try {
+    await withMediaTransfer('receive', signal, fetch);
+  } catch (failure) {
+    if (isDiskFull(failure) && !conversation.closed) {
+      hooks.error((failure as Error).message);
+      // What has come of it takes the room that messages need. A file that was here once may still be.
+      if (mediaDownload) await removeAttachment(identity, peer, from, id).catch(() => {});
+    }
+    throw failure;
+  } finally {
+    leave();
+  }
 }
 
 /** Messages that the user deletes have come, though their files never will: nothing else would tell their sender. */
@@ -108,13 +131,21 @@ export function retrySecureAttachments(conversation: Conversation): void {
   }
 }
 
-/** What the server refuses, or what is damaged, waits for the user. All else is tried again, less and less often. */
-function planRetry({ secureRetries }: Conversation, message: HistoryRef, failure: unknown): void {
+/** Less and less often. */
+function planRetry({ secureRetries }: Conversation, message: HistoryRef): void {
   const key = historyKey(message);
   const pause = within(2 * (secureRetries.get(key)?.pause ?? 0), SHORTEST_RETRY_MS, LONGEST_RETRY_MS);
-  const isUpToUser = isRefusal(failure) || isWrongFile(failure) || failure instanceof SecureChatRejectedError;
-  if (isUpToUser) secureRetries.delete(key);
-  else secureRetries.set(key, { at: performance.now() + pause, pause });
+  secureRetries.set(key, { at: performance.now() + pause, pause });
+}
+
+/** What the server refuses, what is damaged, and what the disk has no room for isn't tried again by itself. */
+function isUpToUser(failure: unknown): boolean {
+  const isDamaged = isWrongFile(failure) || failure instanceof SecureChatRejectedError;
+  return isDamaged || isRefusal(failure) || isDiskFull(failure);
+}
+
+function isDiskFull(failure: unknown): boolean {
+  return failure instanceof Error && readableStorageError(failure.message) === STORAGE_FULL_NOTICE;
 }
 
 async function isRemoved({ identity, peer }: Conversation, message: HistoryRef): Promise<boolean> {
