@@ -185,6 +185,22 @@ test('a file for which the disk has no room leaves the little that there is, and
   expect(relay).toHaveBeenCalledTimes(2);
 });
 
+test.each([true, false])(
+  'a photo that nobody looks at any more before it was read isn’t fetched again (own: %s)',
+  async own => {
+    const { receive, chat, find, relay, received } = await start();
+    const { attachment, secureMedia, part } = await sealedFile();
+    relay.mockResolvedValueOnce(part).mockRejectedValue(new ServerRequestError('Gone', 410));
+    await receive('attachment', { attachment, secureMedia }, idOf(1), { own, published: own });
+    await vi.waitFor(() => expect(find()).not.toHaveProperty('mediaDownload'));
+    await vi.waitFor(() => expect(received()).toHaveLength(own ? 0 : 1));
+    await expect(chat.attachmentData(find()!, AbortSignal.abort())).rejects.toThrow('отменена');
+    expect(find()).not.toHaveProperty('mediaDownload');
+    await new Promise(resolve => setTimeout(resolve, 50));
+    expect([relay.mock.calls.length, received().length]).toEqual([1, own ? 0 : 1]);
+  },
+);
+
 test('a file that can’t be had for a day comes soon after it can', async () => {
   const { receive, chat, find, relay } = await start();
   const { attachment, secureMedia } = await sealedFile();

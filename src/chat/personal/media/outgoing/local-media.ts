@@ -34,7 +34,8 @@ export const localMediaOperations = {
       return await load();
     } catch (error) {
       const stored = findMessage(this.messages, message);
-      if (!stored?.secureMedia || stored.deleted) throw error;
+      // Whoever has stopped looking needs nothing from the server.
+      if (signal?.aborted || !stored?.secureMedia || stored.deleted) throw error;
       await finishSecureAttachment(this, stored);
       return load();
     }
