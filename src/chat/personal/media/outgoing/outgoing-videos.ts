@@ -17,7 +17,7 @@ import type { ChatCore } from '../../conversation/chat-core';
 import type { Conversation } from '../../conversation/conversation';
 import { loadMediaV2Resume, type MediaV2OutgoingResume, removeMediaV2Resume } from './resume-record';
 import type { StreamingVideoRequest } from './streaming-video';
-import { mediaV2OutgoingBinding } from './video-binding';
+import { boundToPairing, mediaV2OutgoingBinding } from './video-binding';
 import { createMediaV2Job, type MediaV2Job } from './video-job';
 import { commitMediaV2ResumeFinal, finishMediaV2TerminalCancel, recoverMediaV2Outgoing } from './video-recovery';
 
@@ -105,7 +105,7 @@ async function resume(videos: OutgoingVideos, id: string): Promise<void> {
     );
   }
   const signal = chat.historySignal();
-  const { final, manifest, attachment, options, time } = record;
+  const { final, attachment, options, time } = record;
   if (record.terminalCancelPending || record.cancelled) {
     return finishMediaV2TerminalCancel(videos, id, record, signal);
   }
@@ -119,10 +119,11 @@ async function resume(videos: OutgoingVideos, id: string): Promise<void> {
   }
   const plan = parseMediaV2Plan(await producer.inspect(signal));
   if (!sameRecord(plan, planOf(record))) throw new Error('Нативная очередь видео изменилась после перезапуска.');
-  const { checkpoint } = manifest;
+  const present = await boundToPairing(chat, runtime, record, producer);
+  const { checkpoint } = present.manifest;
   const video = { id, time, checkpoint, attachment, options, signal };
   const { transport, authenticated } = await mediaV2OutgoingBinding(chat, video);
-  const crypto = reopenedControl(runtime, record, authenticated);
+  const crypto = reopenedControl(runtime, present, authenticated);
   await createMediaV2Job(videos, { ...video, plan, producer, crypto, transport }).run();
 }
 

@@ -1,8 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import { device as phone, resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { setPairState } from '@/core/storage/history/pair-state';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { removeContact } from '@/model/contacts/contact-removal';
+import { ServerRequestError } from '@/net/api/client/request-errors';
 import { eventually } from '../../../media/file.fixture';
 import { MediaV2TerminalProducerError } from '../../../media/streaming/failures';
 import { createRelay, plan } from '../../../media/streaming/transfer.fixture';
@@ -133,6 +136,30 @@ test('a video whose encoding survived the restart goes on with its key and its h
   expect(third.chat.messages).toMatchObject([{ id, status: 'queued', mediaV2: { state: 'final' } }]);
   expect([relay.uploads, relay.state, recordsOf()]).toEqual([[], 'final', []]);
 });
+
+test.each([
+  ['is still encoded', false],
+  ['has to begin anew', true],
+])(
+  'a video for somebody known from a card alone leaves once a code has connected the two: it %s',
+  async (_, isRestarted) => {
+    const { chat, relay, server, device, identity, friend } = await start();
+    const { startMediaV2 } = server;
+    server.startMediaV2 = () => Promise.reject(new ServerRequestError('Вы ещё не связаны', 409));
+    await expect(chat.sendStreamingVideo({ source: picked })).rejects.toThrow('Вы ещё не связаны');
+    await chat.closeAndWait();
+
+    const epoch = idOf(1);
+    await setPairState(identity.publicKey, friend.key, { epoch, active: true, cleaned: true, revision: 1 });
+    Object.assign(server, { startMediaV2, pairScope: { peer: friend.key, epoch } });
+    device.isRestarted = isRestarted;
+    const { chat: next, shown } = await startVideoChat(server, device);
+    await next.retry(next.messages[0]!.id);
+    expect(shown.messages).toMatchObject([{ status: 'queued', mediaV2: { state: 'final' } }]);
+    const header = friend.open(relay.header!, identity.publicKey).data.mediaV2Open;
+    expect(header).toMatchObject({ manifest: { checkpoint: { epoch } } });
+  },
+);
 
 test('a video is finished by the receipt of the peer when the answer of the server was lost', async () => {
   const { chat, relay, friend, identity } = await start();

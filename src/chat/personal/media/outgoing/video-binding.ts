@@ -3,6 +3,11 @@ import type { MessageOptions } from '@/model/messages/message-records';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { randomBytes } from '@/platform/random';
 import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
+import { secureInitialPeerEpoch } from '@/secure/protocol/trust/chat-context';
+import type { NativeProducer } from '../../../media/runtime/native-producer';
+import type { MediaV2Runtime } from '../../../media/runtime/native-runtime';
+import { videoBeginnings } from '../../../media/runtime/picked-video';
+import { createMediaV2SenderControl } from '../../../media/streaming/content-key';
 import { createPairMediaV2Transport } from '../../../media/streaming/pair-transport';
 import { type MediaV2Checkpoint, parseMediaV2ConversationCheckpoint } from '../../../media/streaming/records';
 import {
@@ -13,6 +18,7 @@ import { mediaV2SecureBinding } from '../../../media/streaming/secure-binding';
 import type { MediaV2SenderTransport } from '../../../media/streaming/transport';
 import { guardTransfer, mediaV2PairEpoch } from '../../../media/transfer/transfer-guard';
 import type { ChatCore } from '../../conversation/chat-core';
+import { changeMediaV2Resume, type MediaV2OutgoingResume } from './resume-record';
 
 export const NO_SERVER = 'Сначала подключите VPS. Видео осталось на устройстве.';
 
@@ -80,4 +86,39 @@ export async function mediaV2OutgoingBinding(
     assertCurrent,
   });
   return { transport: sender, authenticated };
+}
+
+/**
+ * A video for somebody who was known from a card alone: the server has never taken anything of it, and now that the two are
+ * contacts, it gets a header and a key for their pairing.
+ */
+export async function boundToPairing(
+  chat: ChatCore,
+  runtime: MediaV2Runtime,
+  record: MediaV2OutgoingResume,
+  producer: NativeProducer,
+): Promise<MediaV2OutgoingResume> {
+  const { manifest, time, attachment, options } = record;
+  const { id, checkpoint: before } = manifest;
+  const checkpoint = { protocol: 'pair-v2', epoch: mediaV2PairEpoch(chat) } as const;
+  const isOfNoPairing =
+    before.protocol === 'pair-v2' && before.epoch === secureInitialPeerEpoch([chat.identity.publicKey, chat.peer]);
+  if (!isOfNoPairing || before.epoch === checkpoint.epoch) return record;
+
+  const signal = chat.historySignal();
+  const video = { id, time, checkpoint, attachment, options, signal };
+  const { authenticated } = await mediaV2OutgoingBinding(chat, video);
+  const crypto = createMediaV2SenderControl({ randomKey: () => randomBytes(32), authenticated, native: runtime.keys });
+  const present = { ...manifest, checkpoint };
+  const { handle, box } = await videoBeginnings.run('', async () => {
+    await producer.begin?.(signal);
+    return crypto.begin(present, signal);
+  });
+  await crypto.release(handle, true);
+  const bound = { ...record, manifest: present, box };
+  await changeMediaV2Resume(chat, id, stored => {
+    if (!stored) throw new Error('Очередь потокового видео потеряна.');
+    return bound;
+  });
+  return bound;
 }
