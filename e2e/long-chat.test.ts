@@ -45,3 +45,33 @@ browserTest('a chat of 5,000 messages is searched, and stands still while others
   await anna.getByRole('button', { name: 'В конец чата' }).click();
   await message(anna, 'news (10)').waitFor();
 });
+
+browserTest('photos that fly past on a slow phone are drawn once the chat stands still', async ({ open }) => {
+  const attachment = {
+    name: 'a.jpg',
+    mime: 'image/jpeg',
+    kind: 'image',
+    bytes: 9,
+    parts: 1,
+    digest: 'a'.repeat(64),
+  } as const;
+  const history = talk(400).map((said, index) => (index % 4 ? said : { ...said, text: 'Фото', attachment }));
+  const anna = await open('Anna', { account: true, contacts: ['Boris'], histories: { Boris: history } });
+  await openChat(anna, 'Boris');
+  const photos = anna.getByRole('button', { name: 'Открыть фото' });
+  await photos.last().waitFor();
+  const drawn = await anna.evaluateHandle(() => {
+    const known = new Set<Element>();
+    const look = () => {
+      for (const photo of document.querySelectorAll('[aria-label="Открыть фото"]')) known.add(photo);
+    };
+    new MutationObserver(look).observe(document.body, { childList: true, subtree: true });
+    return known;
+  });
+  const device = await anna.context().newCDPSession(anna);
+  await device.send('Emulation.setCPUThrottlingRate', { rate: 4 });
+  await device.send('Input.synthesizeScrollGesture', { x: 200, y: 450, yDistance: 24_000, speed: 5000 });
+  // Some fifty have passed. Those of the beginning count, and on a busy machine those of the end.
+  expect(await drawn.evaluate(({ size }) => size)).toBeLessThan(20);
+  await photos.last().waitFor();
+});
