@@ -45,6 +45,7 @@ browserTest('two people talk', async ({ open }) => {
   // “Back” closes the panel, and not the chat.
   await anna.getByRole('button', { name: 'Смайлики' }).click();
   await anna.getByText('Смайлики').waitFor();
+  await anna.getByRole('button', { name: 'Смайлики', expanded: true }).waitFor();
   // The newest message stays in sight above it.
   await anna.waitForTimeout(300);
   expect(await anna.getByRole('button', { name: 'В конец чата' }).count()).toBe(0);

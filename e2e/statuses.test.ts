@@ -48,6 +48,7 @@ browserTest(
     await button(boris, 'Реакция: ❤️').click();
     await caption(boris, 'The waves').waitFor();
     await caption(boris, 'The lake').waitFor();
+    await boris.getByRole('button', { name: 'Реакция: ❤️', pressed: true }).waitFor();
     await boris.getByRole('textbox', { name: 'Комментарий к истории' }).fill('How lovely');
     await button(boris, 'Отправить комментарий').click();
     await expect.poll(() => boris.getByRole('textbox', { name: 'Комментарий к истории' }).inputValue()).toBe('');

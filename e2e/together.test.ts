@@ -57,7 +57,9 @@ browserTest('a question about a photo opens over the chat, and the photo alone i
 
   await button(anna, 'Ещё действия').click();
   await button(anna, 'Переслать фото').click();
-  await anna.getByRole('radio', { name: 'Clara' }).click();
+  // Chosen with the keys, too.
+  await anna.getByRole('radio', { name: 'Clara' }).press('Space');
+  await anna.getByRole('radio', { name: 'Clara', checked: true }).waitFor();
   expect(await drawnRows(anna)).toEqual([]);
   await button(anna, 'Отправить').click();
   await anna.getByRole('radio', { name: 'Clara' }).waitFor({ state: 'detached' });

@@ -82,6 +82,7 @@ function Question({ question, isChosen, onAnswer, listening, nameOf, isLocked }:
         accessibilityRole="button"
         accessibilityLabel={`${t('Ответить на вопрос')} ${time}`}
         accessibilityState={{ selected: isChosen }}
+        aria-pressed={isChosen}
         disabled={isLocked}
         onPress={choose}
       >

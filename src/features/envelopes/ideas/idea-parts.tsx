@@ -37,6 +37,7 @@ export function IdeaChip({ label, isChosen, onPress }: IdeaChipProps) {
     <Pressable
       accessibilityRole="button"
       accessibilityState={{ selected: isChosen }}
+      aria-pressed={isChosen}
       onPress={onPress}
       style={[styles.chip, isChosen && styles.filled]}
     >

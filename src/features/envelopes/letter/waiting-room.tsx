@@ -143,7 +143,7 @@ function Way({ icon, label, palette, disabled = false, expanded, onPress }: WayP
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={label}
-      accessibilityState={{ disabled, ...(expanded !== undefined && { expanded }) }}
+      aria-expanded={expanded}
       disabled={disabled}
       onPress={onPress}
       style={[styles.way, { backgroundColor: palette.surface, borderColor: palette.line }]}

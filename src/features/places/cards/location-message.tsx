@@ -66,7 +66,7 @@ function Sharing({ location, onStop }: Pick<LocationMessageProps, 'location' | '
           <Pressable
             accessibilityRole="button"
             accessibilityLabel={t('Перестать делиться')}
-            accessibilityState={{ disabled: isBusy, busy: isBusy }}
+            aria-busy={isBusy}
             disabled={isBusy}
             {...stop}
             style={[styles.stop, isBusy && styles.faded]}

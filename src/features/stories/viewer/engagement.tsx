@@ -57,6 +57,7 @@ export function StoryReactions({ hub, entry }: Story) {
             accessibilityRole="button"
             accessibilityLabel={t('Реакция: ') + emoji}
             accessibilityState={{ selected: emoji === chosen }}
+            aria-pressed={emoji === chosen}
             onPress={() => void react(emoji)}
             style={({ pressed }) => [styles.reaction, emoji === chosen && styles.chosen, pressed && styles.pressed]}
           >

@@ -31,7 +31,7 @@ export function ActivityStrip({ items, label, art, look, onOpen }: ActivityStrip
       <Pressable
         accessibilityRole="button"
         accessibilityLabel={label}
-        accessibilityState={isList ? { expanded: isExpanded } : {}}
+        aria-expanded={isList ? isExpanded : undefined}
         onPress={() => (isList ? setExpanded(!isExpanded) : open(items[0]!))}
         style={styles.head}
       >

@@ -5,6 +5,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { artwork } from '@/platform/artwork';
+import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -140,9 +141,8 @@ function ChatRow({ source, style, isChosen, isBusy, onPress }: ChatRowProps) {
   return (
     <Pressable
       testID={`together-recipient-${id}`}
-      accessibilityRole="radio"
+      {...choiceProps('radio', isChosen)}
       accessibilityLabel={name}
-      accessibilityState={{ checked: isChosen, disabled }}
       disabled={disabled}
       onPress={onPress}
       style={[

@@ -1,6 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -80,8 +81,7 @@ function Chip({ source, isWide, selected, onChange, disabled, multiple = true, m
   return (
     <Pressable
       testID={`together-recipient-${id}`}
-      accessibilityRole={multiple && !chat.summary ? 'checkbox' : 'radio'}
-      accessibilityState={{ checked: isChosen, disabled: isDisabled }}
+      {...choiceProps(multiple && !chat.summary ? 'checkbox' : 'radio', isChosen)}
       disabled={isDisabled}
       onPress={() => onChange(toggleTogetherRecipient(selected, id, multiple))}
       style={[

@@ -23,6 +23,7 @@ export function PersonRow({ label, name, photo, isChosen, disabled, onPress }: P
       accessibilityRole="button"
       accessibilityLabel={label}
       accessibilityState={{ selected: isChosen, disabled }}
+      aria-pressed={isChosen}
       disabled={disabled}
       onPress={onPress}
       style={[styles.row, isChosen && { backgroundColor: colors.blueLight }]}

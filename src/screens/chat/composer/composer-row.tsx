@@ -70,7 +70,7 @@ export function ComposerRow({
           size={24}
           color={colors.blue}
           label={t('Действия в разговоре')}
-          accessibilityState={{ expanded: isAttaching }}
+          aria-expanded={isAttaching}
           disabled={!canWrite}
           onPress={onAttach}
           style={[looks.attach, !canWrite && styles.faded]}
@@ -97,7 +97,7 @@ export function ComposerRow({
               size={24}
               color={isEmojiOpen ? colors.blue : colors.composerMuted}
               label={t('Смайлики')}
-              accessibilityState={{ expanded: isEmojiOpen }}
+              aria-expanded={isEmojiOpen}
               disabled={!canWrite}
               onPress={onEmoji}
               style={styles.emoji}

@@ -66,7 +66,7 @@ export function MessageSendRetry({
       <Pressable
         accessibilityRole="button"
         accessibilityLabel={label}
-        accessibilityState={{ disabled: isBusy, busy: isBusy }}
+        aria-busy={isBusy}
         disabled={isBusy}
         onPress={press}
         style={[styles.button, { backgroundColor: colors.surface }, isBusy && { opacity: 0.65 }]}

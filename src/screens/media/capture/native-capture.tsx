@@ -147,6 +147,7 @@ function CameraControls({ capture, hasQuality }: { capture: Capture; hasQuality:
             accessibilityRole="button"
             accessibilityLabel={label}
             accessibilityState={{ selected: id === mode, disabled: !capture.isSwitchable }}
+            aria-pressed={id === mode}
             disabled={!capture.isSwitchable}
             onPress={() => capture.setMode(id)}
             style={styles.mode}

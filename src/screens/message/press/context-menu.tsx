@@ -53,6 +53,7 @@ export function MessageContextMenu({
               accessibilityRole="button"
               accessibilityLabel={t('Реакция ') + emoji}
               accessibilityState={{ selected: emoji === reaction, disabled: busy }}
+              aria-pressed={emoji === reaction}
               disabled={busy}
               onPress={() => onReact?.(emoji)}
               style={({ pressed }) => [

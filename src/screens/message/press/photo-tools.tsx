@@ -67,7 +67,7 @@ export function PhotoMessageTools({
         ref={button}
         accessibilityRole="button"
         accessibilityLabel={t('Действия с фото')}
-        accessibilityState={{ disabled, expanded: isOpen }}
+        aria-expanded={isOpen}
         disabled={disabled}
         hitSlop={compact ? 9 : 4}
         onPress={event => {

@@ -31,7 +31,7 @@ export function JointLobbyTabs({ styleId, active, onChange }: JointLobbyTabsProp
             key={tab}
             testID={`together-tab-${tab}`}
             accessibilityRole="tab"
-            accessibilityState={{ selected: isActive }}
+            aria-selected={isActive}
             onPress={() => onChange(tab)}
             style={[
               styles.tab,

@@ -63,7 +63,7 @@ export function SupportHeader({ screen }: { screen: SupportScreen }) {
           color={color}
           label={t('О конверте')}
           disabled={busy}
-          accessibilityState={{ expanded: panel === 'details' }}
+          aria-expanded={panel === 'details'}
           onPress={() => toggle('details')}
         />
       )}

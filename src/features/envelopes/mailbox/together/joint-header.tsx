@@ -57,7 +57,7 @@ export function JointHeader({ joint, hasMasthead, dark }: JointHeaderProps) {
           color={color}
           label={t('О конверте')}
           disabled={busy}
-          accessibilityState={{ expanded: joint.isInformed }}
+          aria-expanded={joint.isInformed}
           onPress={joint.toggleInformation}
         />
       )}
@@ -113,7 +113,7 @@ function SearchToggle({ joint, color }: { joint: JointMailbox; color: string }) 
       color={color}
       label={t('Поиск')}
       disabled={selection.busy}
-      accessibilityState={{ expanded: query !== undefined }}
+      aria-expanded={query !== undefined}
       onPress={() => {
         selection.reset();
         setQuery(query === undefined ? '' : undefined);

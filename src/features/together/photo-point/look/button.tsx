@@ -24,7 +24,8 @@ export function PhotoPointButton(props: PhotoPointButtonProps) {
   return (
     <Pressable
       accessibilityRole="button"
-      accessibilityState={{ disabled, expanded: isExpanded, selected: isSelected }}
+      accessibilityState={{ selected: isSelected }}
+      aria-pressed={choice ? undefined : isSelected}
       aria-expanded={isExpanded}
       {...(choice && choiceProps(choice, !!isSelected))}
       testID={id}
