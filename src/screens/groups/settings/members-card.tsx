@@ -79,6 +79,6 @@ export function MembersCard({ hub, group, pending, shown, nameOf, isAdmin, isBus
 }
 
 const styles = StyleSheet.create({
-  head: { flexDirection: 'row', alignItems: 'center', gap: uiSize(10) },
-  count: { flex: 1 },
+  head: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: uiSize(10) },
+  count: { flexGrow: 1 },
 });
