@@ -74,6 +74,10 @@ browserTest(
     for (const text of ['second', 'third']) {
       await anna.getByRole('group', { name: 'Выбрать сообщение' }).filter({ hasText: text }).click();
     }
+    for (const text of texts) {
+      const row = anna.getByRole('group', { name: 'Выбрать сообщение' }).filter({ hasText: text });
+      await row.getByRole('img', { name: 'Выбрано' }).waitFor();
+    }
     await anna.getByRole('button', { name: 'Переслать выбранные' }).click();
     await anna.getByRole('button', { name: 'Переслать: Clara' }).click();
 

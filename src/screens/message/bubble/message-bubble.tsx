@@ -75,7 +75,7 @@ export const MessageBubble = memo(function MessageBubble(given: MessageBubblePro
     <PlainView style={[kind.visualMedia ? look : sharedStyle(look), selected && styles.selected]}>
       {hasAura && !message.attachment && <ChatAuraSurface aura={aura} corners={corners} />}
       {selected && (
-        <View style={[styles.badge, { backgroundColor: colors.blue }]}>
+        <View role="img" aria-label={t('Выбрано')} style={[styles.badge, { backgroundColor: colors.blue }]}>
           <Icon name="check" size={14} color="#ffffff" />
         </View>
       )}
