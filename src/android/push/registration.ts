@@ -2,6 +2,7 @@ import { followWithin } from '@/basics/abort';
 import { isHex, isRecord } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { resultWithin } from '@/basics/settles-within';
+import { timePassed } from '@/basics/time-passed';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { androidRuntime } from '@/native/android-runtime';
 import { serverFetch } from '@/net/route/server-route';
@@ -104,7 +105,7 @@ export function createPushRegistration(readPolicy: () => Promise<AndroidPushPoli
 
     const isSamePlace = isSameAccess(held?.access, wanted.access);
     const isKnown = isSamePlace && held?.installation === installation && held.token === token;
-    if (held && isKnown && held.policy === policyText && Math.abs(Date.now() - held.at) < LASTS_MS) {
+    if (held && isKnown && held.policy === policyText && timePassed(held.at) < LASTS_MS) {
       completed = wanted.revision;
       return;
     }

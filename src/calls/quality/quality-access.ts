@@ -1,4 +1,5 @@
 import { createListeners } from '@/basics/listeners';
+import { timePassed } from '@/basics/time-passed';
 import type { QualityAccess, QualityCeilings, QualityLimits } from '@/net/api/records/quality-access';
 
 type Snapshot = QualityAccess & { limits: QualityLimits };
@@ -26,8 +27,6 @@ type Access = {
 };
 
 const NEVER = Number.NEGATIVE_INFINITY;
-/** A clock that was set back must not make what is known last longer. */
-const timeSince = (time: number) => Math.abs(Date.now() - time);
 
 const listeners = createListeners();
 let access: Access | undefined;
@@ -37,7 +36,7 @@ export const watchQualityAccess = listeners.add;
 
 /** Whether the user may choose the quality of calls. */
 export function dedicatedClient(): boolean {
-  return access?.known?.dedicated === true && timeSince(access.confirmedAt) < GRANTED_MS;
+  return access?.known?.dedicated === true && timePassed(access.confirmedAt) < GRANTED_MS;
 }
 
 export function effectiveCallQualityLimits(): QualityCeilings {
@@ -57,12 +56,12 @@ export function warmQualityAccess(server: QualityServer): void {
     access = { server, end: new AbortController(), confirmedAt: NEVER, asked: NEVER };
     listeners.notify();
   }
-  if (timeSince(access.asked) >= PAUSE_MS) void ask(access);
+  if (timePassed(access.asked) >= PAUSE_MS) void ask(access);
 }
 
 /** Asks the server again before what it said has lapsed. */
 export function maintainQualityAccess(server: QualityServer): void {
-  if (access?.server !== server || timeSince(access.asked) >= REFRESH_MS) warmQualityAccess(server);
+  if (access?.server !== server || timePassed(access.asked) >= REFRESH_MS) warmQualityAccess(server);
 }
 
 /** Asks the server anew, before a screen shows what the user may choose. Never fails. */

@@ -3,6 +3,7 @@ import { syncAndroidBackground } from '@/android/reception/background-sync';
 import { setNativeCallActivityVisible } from '@/android/reception/reception-state';
 import { isRecord } from '@/basics/record-checks';
 import { resultWithin } from '@/basics/settles-within';
+import { timePassed } from '@/basics/time-passed';
 import { androidRuntime } from '@/native/android-runtime';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import { CALL_ANSWERED_ELSEWHERE, CALL_DECLINED } from './call-ends';
@@ -154,7 +155,7 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
     const { session, phase, video = false, incoming } = call;
     if (!call.voice || !session) return;
     const isUnanswered = !incoming && (isCalling(call) || phase === 'connecting');
-    if (isUnanswered && held.has(session) && Math.abs(Date.now() - checkedAt) >= CHECK_EVERY) {
+    if (isUnanswered && held.has(session) && timePassed(checkedAt) >= CHECK_EVERY) {
       checkedAt = Date.now();
       work.note(checkOutgoing(dialog));
     }

@@ -1,3 +1,4 @@
+import { timePassed } from '@/basics/time-passed';
 import { type LetterRef, type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
 import { appState } from '@/platform/app-state';
 import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
@@ -24,7 +25,7 @@ export function retryLetters(hub: Messenger): { update(unsent: readonly SocialLe
 
   function pass(): void {
     const now = Date.now();
-    const sinceTry = (ref: string) => Math.abs(now - (triedAt.get(ref) ?? 0));
+    const sinceTry = (ref: string) => timePassed(triedAt.get(ref) ?? 0, now);
     const due = [...waiting.keys()].filter(
       ref => sinceTry(ref) >= PAUSE_MS && hub.dialogs.get(waiting.get(ref)!.peer)?.initialized,
     );

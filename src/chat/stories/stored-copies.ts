@@ -1,3 +1,4 @@
+import { timePassed } from '@/basics/time-passed';
 import type { Identity } from '@/core/crypto/identity';
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import { hasStoryEnded, type StatusStory } from '@/core/formats/special-content';
@@ -41,7 +42,7 @@ export class StoredCopies {
 
   /** Once a minute at most. A history that can't be read holds up no other. */
   async purge(): Promise<void> {
-    if (Math.abs(Date.now() - this.searchedAt) < PAUSE_MS) return;
+    if (timePassed(this.searchedAt) < PAUSE_MS) return;
     this.searchedAt = Date.now();
     const profile = leaseProfile();
     const owner = this.identity.publicKey;

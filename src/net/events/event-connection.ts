@@ -1,4 +1,5 @@
 import { parseJsonRecord } from '@/basics/json';
+import { timePassed } from '@/basics/time-passed';
 import { steadyTimers } from '@/platform/steady-timers';
 import { openWebSocket } from '@/platform/web-socket';
 import { serverTransportFailed, serverTransportOrigin } from '../route/server-route';
@@ -151,9 +152,8 @@ export class EventConnection {
     else if (this.ready && socket.readyState === 1) socket.send('{"type":"ping"}');
   }
 
-  /** A clock that was set back says nothing of the time that has passed: then the stream counts as silent, too. */
   private isSilent(): boolean {
-    return Math.abs(Date.now() - this.lastSeen) > LONGEST_SILENCE_MS;
+    return timePassed(this.lastSeen) > LONGEST_SILENCE_MS;
   }
 
   private schedule(): void {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { timePassed } from './time-passed';
+import { timePassed } from '@/basics/time-passed';
 
 /** Counts the whole seconds until another letter may be asked for; 0 when it may. `wait` starts it anew. */
 export function useResendCountdown(): [secondsLeft: number, wait: (seconds: number) => void] {

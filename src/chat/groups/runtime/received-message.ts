@@ -1,4 +1,5 @@
 import { notifyNativeMessage } from '@/android/push/message-notices';
+import { timePassed } from '@/basics/time-passed';
 import type { Group } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { appState } from '@/platform/app-state';
@@ -29,9 +30,8 @@ async function playSound(hub: GroupHub, { id }: Group, message: GroupMessage, is
   const history = () => messagesOfOthers(hub.conversations.get(id)).map(eventOf);
   const isVisible = () => hub.conversations.get(id)?.isVisible === true;
   const isAllowed = await shouldSoundIncoming(hub.publicKey, `g:${id}`, [eventOf(message)], history, isVisible);
-  const now = Date.now();
-  if (!isAllowed || !isCurrent() || Math.abs(now - soundedAt) < SOUND_PAUSE_MS) return;
-  soundedAt = now;
+  if (!isAllowed || !isCurrent() || timePassed(soundedAt) < SOUND_PAUSE_MS) return;
+  soundedAt = Date.now();
   messengerSounds().message('message', () => undefined);
 }
 

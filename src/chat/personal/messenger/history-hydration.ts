@@ -1,4 +1,5 @@
 import { messagePresenceVisible } from '@/android/reception/reception-state';
+import { timePassed } from '@/basics/time-passed';
 import { type CallState, liveCall } from '@/calls/state/call-state';
 import { assertPairWritable } from '@/core/storage/history/pair-state';
 import type { Dialog } from './dialog';
@@ -77,9 +78,7 @@ export class HistoryHydration {
   /** A history that failed to load is left alone for a while. */
   mayLoad(dialog: Dialog): boolean {
     const failure = this.failures.get(dialog) ?? Number.NEGATIVE_INFINITY;
-    // A clock that was set back must not keep the chat closed until it has caught up.
-    const age = Math.abs(Date.now() - failure);
-    return !dialog.initialized && !this.hub.blocked.has(dialog.contact.publicKey) && age >= RETRY_MS;
+    return !dialog.initialized && !this.hub.blocked.has(dialog.contact.publicKey) && timePassed(failure) >= RETRY_MS;
   }
 
   /** Whether anybody has waited for the contact's history. */

@@ -1,6 +1,7 @@
 import type { NativeMessageNotice } from '@/android/push/message-notices';
 import { messagePresenceVisible } from '@/android/reception/reception-state';
 import { sharedTime } from '@/basics/shared-time';
+import { timePassed } from '@/basics/time-passed';
 import { isStartCallFailure } from '@/calls/state/call-state';
 import { type SocialLetter, togetherNoticeUnread } from '@/model/envelopes/social-letter';
 import { locationVisible } from '@/model/messages/live-location';
@@ -132,9 +133,8 @@ async function soundFor(hub: Messenger, dialog: Dialog, received: readonly ChatM
 
 /** Many messages at once are one sound. */
 function playSound(hub: Messenger, dialog: Dialog, kind: 'message' | 'sent'): void {
-  const now = Date.now();
-  if (Math.abs(now - hub.soundedAt) < SOUND_PAUSE_MS) return;
-  hub.soundedAt = now;
+  if (timePassed(hub.soundedAt) < SOUND_PAUSE_MS) return;
+  hub.soundedAt = Date.now();
   hub.sound(kind, () => dialog.contact.notificationSound);
 }
 

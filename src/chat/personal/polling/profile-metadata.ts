@@ -1,4 +1,5 @@
 import { isRecord } from '@/basics/record-checks';
+import { timePassed } from '@/basics/time-passed';
 import type { PeerPresence } from '@/chat/presence-labels';
 import type { Identity } from '@/core/crypto/identity';
 import { type SharedContact, saveSharedContact } from '@/model/contacts/contact-list';
@@ -51,7 +52,7 @@ export class ProfileMetadata {
   recoverContactProfiles(): void {
     const { hub } = this;
     const { api } = hub;
-    if (hub.closed || !api || Math.abs(Date.now() - this.recoveredAt) < ASKED.pause) return;
+    if (hub.closed || !api || timePassed(this.recoveredAt) < ASKED.pause) return;
     inBackground(hub, 'profiles', async () => {
       this.recoveredAt = Date.now();
       const contacts = [...hub.dialogs.values()].map(({ contact }) => contact);

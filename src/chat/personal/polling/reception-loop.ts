@@ -1,4 +1,5 @@
 import { canReceiveForegroundMessages } from '@/android/reception/reception-state';
+import { timePassed } from '@/basics/time-passed';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import { synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
@@ -49,7 +50,7 @@ export const receptionLoopOperations = {
 
   inboxDue(this: Messenger): boolean {
     if (needsFastPolling(this)) return true;
-    const elapsed = timeSince(this.inboxAt);
+    const elapsed = timePassed(this.inboxAt);
     if (this.eventsReady) return elapsed >= Math.max(INBOX_MS.announced, this.knownEnvelopes.pause);
     return elapsed >= (this.server === 'online' && visibleInboxPeer(this) ? INBOX_MS.chat : INBOX_MS.usual);
   },
@@ -126,10 +127,7 @@ function noteCompletion(hub: Messenger, { refreshed }: Poll, revision: number, i
   noteOffer(hub, inbox);
 }
 
-const isHeartbeatDue = ({ heartbeatAt }: Messenger) => timeSince(heartbeatAt) > HEARTBEAT_MS;
-
-/** A clock that was set back must not stop the loop until it has caught up. */
-const timeSince = (time: number) => Math.abs(Date.now() - time);
+const isHeartbeatDue = ({ heartbeatAt }: Messenger) => timePassed(heartbeatAt) > HEARTBEAT_MS;
 
 /** Asks who may write, and who is there. Messages don't wait for the second answer: signals do. */
 async function refresh(hub: Messenger, poll: Poll): Promise<void> {

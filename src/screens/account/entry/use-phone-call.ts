@@ -4,13 +4,13 @@ import {
   requestRegistrationCall,
   verifyRegistrationCall,
 } from '@/account/service/confirmation';
+import { timePassed } from '@/basics/time-passed';
 import { within } from '@/basics/within';
 import { failureText } from '@/core/i18n/failure-text';
 import { appState } from '@/platform/app-state';
 import { keyboard } from '@/platform/keyboard';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useShown } from '@/ui/kit/hooks/use-shown';
-import { timePassed } from '../time-passed';
 import type { RegistrationCallProps } from './phone-call';
 
 const POLL_MS = 3000;
