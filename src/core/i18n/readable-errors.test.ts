@@ -28,7 +28,6 @@ test.each([
 });
 
 test('codes of the secure protocol are no texts for people', () => {
-  expect(t('DRAIN_OUTBOX_REQUIRED', [], 'ru')).toContain('Не все сообщения ещё отправлены');
   expect(t('SECURE_ROOM_NOT_JOINED', [], 'ru')).toContain('Не удалось подготовить защищённый чат.');
   expect(t('INVALID_SECURE_QUEUE', [], 'ru')).toContain('Не удалось подготовить защищённый чат.');
 });

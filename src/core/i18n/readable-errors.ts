@@ -8,7 +8,6 @@ const badServerReplyNotice = 'Неверный ответ сервера.';
 export const STORAGE_FULL_NOTICE =
   'Не удалось сохранить файл: хранилище приложения заполнено. Откройте «Настройки → Безопасность и данные» и очистите временный кэш или удалите ненужные личные медиа. Затем повторите попытку.';
 const SECURE_CHAT_NOTICE = 'Не удалось подготовить защищённый чат. Переписка сохранена.';
-const SECURE_QUEUE_NOTICE = 'Не все сообщения ещё отправлены и сохранены. Проверьте подключение и повторите попытку.';
 
 const connectionNotices = [
   'Нет связи с сервером · пробуем снова',
@@ -64,7 +63,6 @@ export function readableStorageError(text: string): string {
 
 /** A code of the secure protocol as a notice for people; every other text unchanged. */
 export function readableSecureError(text: string): string {
-  if (/^DRAIN_[A-Z]+_REQUIRED$/.test(text)) return SECURE_QUEUE_NOTICE;
   return text.includes('SECURE_') && /^[A-Z0-9_]+$/.test(text) ? SECURE_CHAT_NOTICE : text;
 }
 
