@@ -1,3 +1,4 @@
+import { isUnread } from '@/chat/groups/conversation/unread';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 
 /** Whoever scrolls back so far has seen enough of what they missed. */
@@ -12,9 +13,6 @@ export type UnreadPass = {
   readonly keys: ReadonlySet<string>;
 };
 
-const isUnseen = ({ from, deleted, readAt, localSeenAt }: GroupMessage) =>
-  from === 'peer' && !deleted && !readAt && !localSeenAt;
-
 /** `messages` are those of the chat, oldest first. */
 export function beginUnreadPass(messages: readonly GroupMessage[]): UnreadPass | undefined {
   const [oldest, newest] = [messages[0], messages.at(-1)];
@@ -22,7 +20,7 @@ export function beginUnreadPass(messages: readonly GroupMessage[]): UnreadPass |
   const day = new Date(newest.time);
   // By the calendar: a day may have 23 or 25 hours.
   const before = new Date(day.getFullYear(), day.getMonth(), day.getDate() - DAYS_BACK).getTime();
-  return { before, oldestLoaded: oldest.time, keys: new Set(messages.filter(isUnseen).map(groupMessageKey)) };
+  return { before, oldestLoaded: oldest.time, keys: new Set(messages.filter(isUnread).map(groupMessageKey)) };
 }
 
 /** What counts as seen now: nothing before the end of the pass. `isWhole`: there are no older messages anywhere. */
@@ -33,6 +31,6 @@ export function endOfUnreadPass(
   const isEnd = (message: GroupMessage, place: number) =>
     (message.time < before || (isWhole && place === 0)) && seen.has(groupMessageKey(message));
   if (!messages.some(isEnd)) return undefined;
-  const loaded = messages.filter(message => message.time < oldestLoaded && isUnseen(message));
+  const loaded = messages.filter(message => message.time < oldestLoaded && isUnread(message));
   return new Set([...keys, ...loaded.map(groupMessageKey)]);
 }
