@@ -1,4 +1,5 @@
 import { timePassed } from '@/basics/time-passed';
+import { lettersKey } from '@/core/crypto/profile/stored-keys';
 import { type LetterRef, type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
 import { appState } from '@/platform/app-state';
 import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
@@ -63,5 +64,5 @@ export async function resendLetter(hub: Messenger, letter: LetterRef): Promise<v
 
 /** Whether what had to be told of a letter was given up when the profile's old chats were recovered. */
 export function isLetterCancelled({ publicKey }: Messenger, { peer, id }: LetterRef, what: 'send' | 'seen') {
-  return isLegacyRecoveryCancelled(publicKey!, `roda.social-letters.v1:${publicKey}:${what}:${peer}:${id}`);
+  return isLegacyRecoveryCancelled(publicKey!, `${lettersKey(publicKey!)}:${what}:${peer}:${id}`);
 }

@@ -109,8 +109,8 @@ export async function listContacts(): Promise<Contact[]> {
   const key = contactsKey(identity.publicKey);
   const stored = await keyValueStore.getItem(key);
   if (!stored) {
-    const keys = await keyValueStore.getAllKeys();
-    if (keys.some(other => other.startsWith(contactsKey('')) && other !== key)) {
+    const lists = await keyValueStore.getKeys(contactsKey(''));
+    if (lists.some(other => other !== key)) {
       throw new Error('Найдены контакты другого сохранённого профиля. Они не удалены. Откройте проверку профиля.');
     }
     return [];

@@ -3,6 +3,7 @@ import { nativeNotificationPolicyChanged } from '@/android/reception/notificatio
 import { createSerialQueue } from '@/basics/serial-queue';
 import { digestFile } from '@/core/crypto/codecs';
 import { openGroupMediaPayload, sealGroupMediaPayload } from '@/core/crypto/group-media-cipher';
+import { groupsKey } from '@/core/crypto/profile/stored-keys';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import {
@@ -30,7 +31,7 @@ const revisions = countWrites(keyValueStore);
 
 /** Who gets notices of which groups is stored with the list of groups. */
 function tellOfChange(key: string, before: string | null, after: string | null): void {
-  if (before !== after && key.startsWith('roda.groups.v1:')) nativeNotificationPolicyChanged();
+  if (before !== after && key.startsWith(groupsKey(''))) nativeNotificationPolicyChanged();
 }
 
 /** The storage of the app. */
