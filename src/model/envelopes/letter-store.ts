@@ -2,7 +2,7 @@ import { createListeners } from '@/basics/listeners';
 import { sharedTime } from '@/basics/shared-time';
 import type { Identity } from '@/core/crypto/identity';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
-import { lettersKey } from '@/core/crypto/profile/stored-keys';
+import { chatHistoryKey, lettersKey } from '@/core/crypto/profile/stored-keys';
 import { readLocalHistory, writeLocalHistory } from '@/core/storage/history/history-envelope';
 import { assertPairWritable, pairEpoch } from '@/core/storage/history/pair-state';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
@@ -140,7 +140,7 @@ export async function removeSocialLetter(identity: Identity, letter: LetterRef):
   await removeAttachment(identity, peer, from, id);
   await removeVoice(identity, peer, from, id);
   if (from === 'me') {
-    const outbox = `roda.history.v1:${identity.publicKey}:${peer}:vps-relay:outbox:${id}`;
+    const outbox = `${chatHistoryKey(identity.publicKey, peer)}:outbox:${id}`;
     await socialLetterStorage.change(outbox, () => null);
   }
   const ref = socialLetterRef(letter);

@@ -21,3 +21,6 @@ export const groupsKey = (owner: string) => `roda.groups.v1:${owner}`;
 export const invitationProgressKey = (owner: string) => `roda.invitation-progress.v1:${owner}`;
 export const lettersKey = (owner: string) => `roda.social-letters.v1:${owner}`;
 export const serverAccessKey = (owner: string) => `roda.server-access.v1:${owner}`;
+
+/** The history of a chat. The keys of what is stored beside it begin with this one. */
+export const chatHistoryKey = (owner: string, peer: string) => `roda.history.v1:${owner}:${peer}:vps-relay`;

@@ -1,4 +1,5 @@
 import type { Identity } from '@/core/crypto/identity';
+import { chatHistoryKey } from '@/core/crypto/profile/stored-keys';
 import { assertPairWritable, pairEpoch } from '@/core/storage/history/pair-state';
 import { keyValueStore } from '@/platform/key-value-store';
 import { beginLocalMedia, type LocalMediaSession } from './media-session';
@@ -63,7 +64,7 @@ export function personalPreparedMediaContext(
 ): PreparedMediaContext {
   const own = { ...identity };
   const checkPair = personalMediaWriteGuard(own, peer);
-  const history = `roda.history.v1:${own.publicKey}:${peer}:vps-relay`;
+  const history = chatHistoryKey(own.publicKey, peer);
   const marks = [mediaRemovedKey(own.publicKey, peer, { from, id }), `${history}:deleted:${from}:${id}`];
   if (from === 'me') marks.push(`${history}:delete-all:me:${id}`);
   const context: PreparedMediaContext = {

@@ -1,5 +1,6 @@
 import { decodeBase64, encodeMediaBase64 } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
+import { chatHistoryKey } from '@/core/crypto/profile/stored-keys';
 import { parseVoice, type VoiceMessage, type VoiceMetadata } from '@/core/formats/voice-message';
 import { voiceBlobs } from './blob-store';
 import { encodePlainMedia, readPlainMedia } from './media-records';
@@ -103,5 +104,5 @@ export async function removeVoice(identity: Identity, peer: string, from: MediaS
   const own = { ...identity };
   await invalidatePreparedMedia(own, `personal:${peer}`, { id, from });
   await voiceBlobs.remove(voiceKey(own, peer, from, id));
-  if (from === 'me') await voiceBlobs.remove(`roda.history.v1:${own.publicKey}:${peer}:vps-relay:outbox:${id}`);
+  if (from === 'me') await voiceBlobs.remove(`${chatHistoryKey(own.publicKey, peer)}:outbox:${id}`);
 }

@@ -2,6 +2,7 @@ import { sharedTime } from '@/basics/shared-time';
 import type { Identity } from '@/core/crypto/identity';
 import { encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
+import { chatHistoryKey } from '@/core/crypto/profile/stored-keys';
 import { readLocalHistory, writeLocalHistory } from '@/core/storage/history/history-envelope';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { loadHistoryDeletions } from '@/model/messages/deletion-marks';
@@ -46,7 +47,7 @@ async function ownMessages({ deliveries }: PreparedBroadcast, text: string): Pro
   const time = sharedTime();
   return deliveries.flatMap(({ id, recipient }) => {
     if (id === undefined) return [];
-    const historyKey = `roda.history.v1:${identity.publicKey}:${recipient}:vps-relay`;
+    const historyKey = chatHistoryKey(identity.publicKey, recipient);
     return { identity, historyKey, message: { id, from: 'me', time, text: text.trim(), status: 'queued' } };
   });
 }

@@ -10,6 +10,7 @@ import {
 import { sharedTime } from '@/basics/shared-time';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal } from '@/core/crypto/local-sealing';
+import { chatHistoryKey } from '@/core/crypto/profile/stored-keys';
 import { parseStatusStory } from '@/core/formats/special-content';
 import { readLocalHistory } from '@/core/storage/history/history-envelope';
 import { parseSocialLetters } from '@/model/envelopes/social-letter';
@@ -150,7 +151,7 @@ class LocalScan {
     for (const letter of parseSocialLetters(readLocalHistory(key, text, this.identity))) {
       const { peer, id, from, status, declinedAt, seenPending, recipientSeenAt } = letter;
       if (declinedAt) continue;
-      const envelope = `roda.history.v1:${this.owner}:${peer}:vps-relay:outbox:${id}`;
+      const envelope = `${chatHistoryKey(this.owner, peer)}:outbox:${id}`;
       if (from === 'me' && status === 'pending') this.#mark(`${key}:send:${peer}:${id}`, envelope);
       if (seenPending && !recipientSeenAt) this.#mark(`${key}:seen:${peer}:${id}`);
     }
