@@ -42,6 +42,10 @@ const CLOSED = 'Диалог закрыт.';
 const CANCELLED = 'Отправка отменена.';
 const MOST_FAILURES = 5;
 const LONGEST_DELAY_MS = 30_000;
+/** A pause may be longer by this share: those who have lost the server together don't all come back at once. */
+const SPREAD = 0.2;
+/** No failure puts the next attempt off for longer, unless it is for good. */
+export const LONGEST_PAUSE_MS = LONGEST_DELAY_MS * (1 + SPREAD);
 
 /**
  * The outgoing messages of one chat. Those of a lane leave one at a time, in the order in which they took their places; one
@@ -125,7 +129,7 @@ export class MessageSendQueue {
   retryDelay(id: string, error?: unknown, random: () => number = Math.random): number {
     const failures = this.jobs.get(id)?.failures || 1;
     const growth = Math.min(LONGEST_DELAY_MS, 2000 * 2 ** (failures - 1));
-    const spread = 1 + 0.2 * within(random() || 0, 0, 1);
+    const spread = 1 + SPREAD * within(random() || 0, 0, 1);
     return Math.round(Math.max(growth, isRefusal(error) ? 15_000 : 0) * spread);
   }
 

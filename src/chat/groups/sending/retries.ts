@@ -1,7 +1,7 @@
 import { pauseLeft } from '@/basics/pause';
 import { mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { statusOf } from '@/net/api/client/request-errors';
-import { laneOf } from '../../message-send-queue';
+import { LONGEST_PAUSE_MS, laneOf } from '../../message-send-queue';
 import { endPauses } from '../../network-return';
 import { errorText, GroupAudienceChangedError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -10,7 +10,6 @@ import { findOwnMessage, isWaiting, waitingMessages } from './waiting-messages';
 
 /** The server will never take this message. */
 const GONE = 410;
-const LONGEST_PAUSE_MS = 36_000;
 /** What the sending has said of a chat last, and of which message. */
 const told = new WeakMap<GroupConversation, { readonly id: string; readonly text: string }>();
 

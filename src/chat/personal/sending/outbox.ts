@@ -1,3 +1,4 @@
+import { pauseLeft } from '@/basics/pause';
 import { failureText } from '@/core/i18n/failure-text';
 import { loadVoiceForSend } from '@/core/storage/media/voice-store';
 import { findMessage } from '@/model/messages/history-merge';
@@ -5,14 +6,12 @@ import { parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { isRefusal, isSentBefore, statusOf } from '@/net/api/client/request-errors';
 import { beginProgress, type ReelSendHandle } from '../../media/transfer/send-progress';
-import { laneOf } from '../../message-send-queue';
+import { LONGEST_PAUSE_MS, laneOf } from '../../message-send-queue';
 import type { Conversation } from '../conversation/conversation';
 import { lateAudience, withAudience } from './accept-message';
 
 /** Holds until an automatic attempt has ended and says when the next one may come. */
 const ATTEMPT_MS = 15_000;
-/** No attempt puts the next one off for longer, unless it is for good. */
-const LONGEST_PAUSE_MS = 36_000;
 /** The server won't take this message: the two are no contacts yet, or it was taken back. */
 const REFUSED = [409, 410];
 
@@ -75,8 +74,9 @@ export const outboxOperations = {
   flushOutbox(this: Conversation): void {
     if (this.closed || !this.server) return;
     const queue = this.outgoingQueue();
+    const isResting = (id: string) => pauseLeft(this.outboxRetryAt.get(id) ?? 0, LONGEST_PAUSE_MS) > 0;
     const due = this.ordinaryOutbox().filter(
-      ({ id }) => !this.pausedUploads.has(id) && !this.messageRetries.has(id) && isPast(this.outboxRetryAt.get(id)),
+      ({ id }) => !this.pausedUploads.has(id) && !this.messageRetries.has(id) && !isResting(id),
     );
     const announced = due.filter(({ id }) => queue.isPublished(id));
     const others = due.filter(({ id }) => !queue.isPublished(id));
@@ -88,12 +88,6 @@ export const outboxOperations = {
 function waitingMessage(chat: Conversation, id: string): ChatMessage | undefined {
   const { outbox, publications } = chat.pendingWork();
   return [...outbox, ...publications].find(message => message.id === id);
-}
-
-/** A time that lies too far ahead was set before the clock went back. */
-function isPast(time = 0): boolean {
-  const wait = time - Date.now();
-  return wait <= 0 || (wait > LONGEST_PAUSE_MS && Number.isFinite(wait));
 }
 
 function startDue(chat: Conversation, { id }: ChatMessage): void {
