@@ -6,7 +6,7 @@ import { parseSecureMedia, type SecureMedia } from '@/core/formats/secure-media'
 import { readableStorageError, STORAGE_FULL_NOTICE } from '@/core/i18n/readable-errors';
 import { isWrongFile, receiveAttachment } from '@/core/storage/media/attachment-receive';
 import { loadAttachment, removeAttachment, saveAttachment } from '@/core/storage/media/attachment-store';
-import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
+import { isMediaRemoved } from '@/core/storage/media/personal-media-guards';
 import { beginMediaReceiveProgress } from '@/core/storage/media/receive-progress';
 import { removeSocialLetter } from '@/model/envelopes/letter-store';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
@@ -14,7 +14,6 @@ import { findMessage } from '@/model/messages/history-merge';
 import { type ChatMessage, type HistoryRef, historyKey } from '@/model/messages/message-records';
 import { isRefusal } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
-import { keyValueStore } from '@/platform/key-value-store';
 import { downloadSecureChatMedia, secureChatMediaPartReader } from '@/secure/protocol/chat/media-download';
 import { SecureChatRejectedError } from '@/secure/protocol/chat/received-message';
 import { envelopeWithdrawalPending } from '../../envelopes/withdrawal-list';
@@ -50,7 +49,9 @@ export async function finishSecureAttachment(conversation: Conversation, message
     const fetch = () => receiveSecureFile(conversation, { id, data: { secureMedia } }, attachment, from);
     try {
       // What the user has removed from this device counts as received.
-      if (!(await isRemoved(conversation, message))) await inTurn(conversation, message, fetch);
+      if (!(await isMediaRemoved(conversation.identity.publicKey, conversation.peer, message))) {
+        await inTurn(conversation, message, fetch);
+      }
       if (from === 'peer') {
         // Before the mark goes: an app that is killed in between comes back to the file, and so to the receipt.
         const isRead = findMessage(conversation.messages, message)?.readAt !== undefined;
@@ -146,10 +147,6 @@ function isUpToUser(failure: unknown): boolean {
 
 function isDiskFull(failure: unknown): boolean {
   return failure instanceof Error && readableStorageError(failure.message) === STORAGE_FULL_NOTICE;
-}
-
-async function isRemoved({ identity, peer }: Conversation, message: HistoryRef): Promise<boolean> {
-  return (await keyValueStore.getItem(mediaRemovedKey(identity.publicKey, peer, message))) !== null;
 }
 
 async function fetchPeerFile(

@@ -18,6 +18,11 @@ export function mediaRemovedKey(owner: string, peer: string, { from, id }: Media
   return `${mediaRemovedKeys(owner, peer)}${from}:${id}`;
 }
 
+/** Whether the user has removed the media of a message from this device. */
+export async function isMediaRemoved(owner: string, peer: string, message: MediaMessageRef): Promise<boolean> {
+  return (await keyValueStore.getItem(mediaRemovedKey(owner, peer, message))) !== null;
+}
+
 /** How all of these keys of one chat begin. */
 export const mediaRemovedKeys = (owner: string, peer: string) => `roda.media-removed.v1:${owner}:${peer}:`;
 

@@ -4,7 +4,7 @@ import type { MediaDownload } from '@/core/formats/progressive-preview';
 import { readableStorageError, STORAGE_FULL_NOTICE } from '@/core/i18n/readable-errors';
 import { isWrongFile } from '@/core/storage/media/attachment-receive';
 import { loadAttachment, removeAttachment } from '@/core/storage/media/attachment-store';
-import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
+import { isMediaRemoved } from '@/core/storage/media/personal-media-guards';
 import { promoteContact } from '@/model/contacts/contact-order';
 import { timeInChat } from '@/model/messages/arrival-time';
 import { sameRecord } from '@/model/messages/history-lists';
@@ -12,7 +12,6 @@ import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
 import { ServerRequestError, statusOf } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
-import { keyValueStore } from '@/platform/key-value-store';
 import { guardTransfer } from '../../../media/transfer/transfer-guard';
 import { withMediaTransfer } from '../../../media/transfer/transfer-slots';
 import type { Conversation } from '../../conversation/conversation';
@@ -130,9 +129,9 @@ async function finishProgressiveAttachment(
     );
     check();
     // What the user has removed from this device counts as received.
-    const removed = await keyValueStore.getItem(mediaRemovedKey(identity.publicKey, peer, { from: 'peer', id }));
+    const isRemoved = await isMediaRemoved(identity.publicKey, peer, { from: 'peer', id });
     check();
-    if (!isHere && removed === null && !(await fetchFile(chat, server, id, attachment, check))) return;
+    if (!isHere && !isRemoved && !(await fetchFile(chat, server, id, attachment, check))) return;
     await markDownload(chat, id, undefined);
     chat.progressiveRetryAt.delete(id);
     const card = findMessage(chat.messages, { id, from: 'peer' });
