@@ -22,7 +22,7 @@ import { dispatchPersonalPickedMedia, isPersonalStreamingVideo } from './picked-
 export type PickedForChat = { readonly file: PickedFile; readonly id: string | undefined };
 
 /** What the next run of the app goes on with if this one is killed before the messages are stored. */
-export type PickedNote = {
+type PickedNote = {
   /** Where the next run finds the files. One that stays where it is belongs to whoever made the note. */
   readonly addresses: ReadonlyMap<PickedFile, string>;
   /** All of it stands in the queue: what leaves that from now on is done. */
@@ -35,8 +35,8 @@ export type NotePicked = (
   options?: MessageOptions,
 ) => Promise<PickedNote | undefined>;
 
-/** A file that lies in another app, or on the net, may take very long to be copied. */
-const LONGEST_NOTE_MS = 5000;
+/** So long people wait for a note: a file that lies in another app, or on the net, may take very long to be copied. */
+export const LONGEST_NOTE_MS = 5000;
 
 let notePicked: NotePicked | undefined;
 export function providePickedNotes(note: NotePicked | undefined): void {

@@ -11,6 +11,7 @@ import { secureStoryArchive } from '@/secure/lifecycle/stories/archive';
 import { type PreparedAttachment, prepareNativeAttachment } from '../media/prepare/attachment';
 import { discardPicked, type PickedFile } from '../media/prepare/picked-file';
 import type { Messenger } from '../personal/messenger/messenger';
+import { LONGEST_NOTE_MS } from '../send-picked';
 import { feedOf } from './feed';
 import { discardServerStoryUpload, publishServerStory } from './publish';
 import { refreshServerStories } from './refresh';
@@ -28,9 +29,6 @@ export type StoryNote = {
 };
 /** Resolves when it is noted what is to be published; with nothing where that isn't possible. */
 export type NoteStory = (file: PickedFile, story: StatusStory) => Promise<StoryNote | undefined>;
-
-/** A file that lies in another app, or on the net, may take very long to be copied. */
-const LONGEST_NOTE_MS = 5000;
 
 let noteStory: NoteStory | undefined;
 export function provideStoryNotes(note: NoteStory | undefined): void {
