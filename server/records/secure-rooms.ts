@@ -91,7 +91,6 @@ export type SecureRoom = {
 type Stay = {
   readonly joinedSeq: number;
   readonly leftSeq: number | null;
-  readonly ackedSeq: number;
 };
 
 /** Known by the message that it carries. Without `seq` it was taken back before it came. */
@@ -147,8 +146,7 @@ export function findRoom({ sql }: Server, id: string): SecureRoom | undefined {
 
 function findStay({ sql }: Server, room: string, device: string): Stay | undefined {
   return sql<Stay>(
-    `SELECT joined_seq AS joinedSeq, left_seq AS leftSeq, acked_seq AS ackedSeq FROM secure_stays
-     WHERE room = ? AND device = ?`,
+    'SELECT joined_seq AS joinedSeq, left_seq AS leftSeq FROM secure_stays WHERE room = ? AND device = ?',
   ).get(room, device);
 }
 
