@@ -71,7 +71,6 @@ export function AdminChoices<Key extends string>(props: ChoicesProps<Key>) {
             key={key}
             {...choiceProps('radio', key === value)}
             accessibilityLabel={t(name)}
-            accessibilityState={{ checked: key === value, disabled }}
             disabled={disabled}
             onPress={() => onChange(key)}
             style={[looks.choice, key === value && looks.chosen, disabled && looks.faded]}

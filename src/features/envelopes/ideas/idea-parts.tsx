@@ -1,7 +1,7 @@
 import { type ReactNode, useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-
 import { useLanguage } from '@/core/i18n/use-language';
+import { chosenProps } from '@/ui/kit/controls/choice-props';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { AnchoredMenu } from '@/ui/kit/windows/anchored-menu';
@@ -36,8 +36,7 @@ export function IdeaChip({ label, isChosen, onPress }: IdeaChipProps) {
   return (
     <Pressable
       accessibilityRole="button"
-      accessibilityState={{ selected: isChosen }}
-      aria-pressed={isChosen}
+      {...chosenProps(isChosen)}
       onPress={onPress}
       style={[styles.chip, isChosen && styles.filled]}
     >

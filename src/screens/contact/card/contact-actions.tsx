@@ -28,7 +28,7 @@ export function ContactActions({ tiles }: { tiles: readonly ContactTile[] }) {
           key={icon}
           accessibilityRole="button"
           accessibilityLabel={label}
-          accessibilityState={{ disabled, selected }}
+          accessibilityState={{ selected }}
           disabled={disabled}
           onPress={onPress}
           style={({ pressed }) => [

@@ -17,7 +17,6 @@ export function ChatFilesButton(props: { count: number; bytes: number; expanded:
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={t('Файлы в переписке')}
-      accessibilityState={{ expanded }}
       aria-expanded={expanded}
       onPress={onPress}
       style={({ pressed }) => [looks.opener, pressed && styles.faded]}

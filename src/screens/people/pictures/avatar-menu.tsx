@@ -116,7 +116,6 @@ function Tab({ isChosen, onPress, children }: { isChosen: boolean; onPress: () =
   return (
     <Pressable
       accessibilityRole="tab"
-      accessibilityState={{ selected: isChosen }}
       aria-selected={isChosen}
       onPress={onPress}
       style={[looks.tab, isChosen && looks.chosen]}

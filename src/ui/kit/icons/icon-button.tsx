@@ -15,11 +15,10 @@ type IconButtonProps = Omit<ComponentPropsWithRef<typeof Pressable>, 'children'>
 };
 
 /** A button that shows only an icon, in a square that a finger hits well. */
-export function IconButton({ icon, size, color, filled, label, accessibilityState, style, ...rest }: IconButtonProps) {
+export function IconButton({ icon, size, color, filled, label, style, ...rest }: IconButtonProps) {
   const button = {
     accessibilityRole: 'button',
     accessibilityLabel: label,
-    accessibilityState: { disabled: !!rest.disabled, ...accessibilityState },
     ...rest,
     children: <Icon name={icon} size={size} color={color} filled={filled} />,
   } as const;

@@ -90,7 +90,6 @@ export function ChallengeRow(props: RowProps) {
   return (
     <Pressable
       accessibilityRole="button"
-      accessibilityState={{ disabled: !!disabled }}
       {...(choice && choiceProps(choice, isSelected))}
       testID={id}
       disabled={disabled}

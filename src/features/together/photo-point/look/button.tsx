@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
-import { choiceProps } from '@/ui/kit/controls/choice-props';
+import { choiceProps, chosenProps } from '@/ui/kit/controls/choice-props';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 
 export type PhotoPointButtonProps = {
@@ -24,10 +24,8 @@ export function PhotoPointButton(props: PhotoPointButtonProps) {
   return (
     <Pressable
       accessibilityRole="button"
-      accessibilityState={{ selected: isSelected }}
-      aria-pressed={choice ? undefined : isSelected}
       aria-expanded={isExpanded}
-      {...(choice && choiceProps(choice, !!isSelected))}
+      {...(choice ? choiceProps(choice, !!isSelected) : chosenProps(isSelected))}
       testID={id}
       accessibilityLabel={label}
       disabled={disabled}
