@@ -1,4 +1,4 @@
-import { readableNetworkError, readableSecureError, readableStorageError } from './readable-errors';
+import { readableFailure } from './readable-errors';
 
 /** A failure's own words, or `otherwise` when it has none for people. */
 export function failureText(error: unknown, otherwise = 'Не получилось. Попробуйте ещё раз.'): string {
@@ -14,7 +14,7 @@ const ENGINE_FAILURE = /^(?:Type|Range|Reference|Syntax)Error$/;
  */
 function isSaidToPeople(error: Error): boolean {
   const { name, message } = error;
-  if (readableNetworkError(readableStorageError(readableSecureError(message))) !== message) return true;
+  if (readableFailure(message) !== message) return true;
   // What comes of a browser or a native module has a code.
   const isForeign = 'code' in error || ENGINE_FAILURE.test(name);
   return message !== '' && !CODE.test(message) && (!isForeign || /[а-яё]/i.test(message));

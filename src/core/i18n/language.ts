@@ -1,7 +1,7 @@
 import { createListeners } from '@/basics/listeners';
 import { canonicalTranslationSource, loadCatalogue, translationForSource, watchCatalogues } from './catalogue';
 import { keep } from './catalogue-lookup';
-import { readableNetworkError, readableSecureError, readableStorageError } from './readable-errors';
+import { readableFailure } from './readable-errors';
 
 export type Language = 'ru' | 'en' | 'de' | 'fr' | 'it';
 
@@ -137,7 +137,7 @@ export async function loadTexts(language: Language): Promise<void> {
 function translate(text: string, to: Language): string {
   // What is shown meanwhile is drawn again when they come.
   if (!wanted.has(to)) loadTexts(to).catch(() => {});
-  const readable = readableNetworkError(readableStorageError(readableSecureError(text)));
+  const readable = readableFailure(text);
   const source = canonicalTranslationSource(readable);
   return to === 'ru' ? source : (translationForSource(source, to) ?? readable);
 }

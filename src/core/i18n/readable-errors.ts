@@ -61,9 +61,10 @@ export function readableStorageError(text: string): string {
   return storageFull.test(text) ? STORAGE_FULL_NOTICE : text;
 }
 
-/** A code of the secure protocol as a notice for people; every other text unchanged. */
-export function readableSecureError(text: string): string {
-  return text.includes('SECURE_') && /^[A-Z0-9_]+$/.test(text) ? SECURE_CHAT_NOTICE : text;
+/** Any raw failure as a notice for people, also a code of the secure protocol; every other text unchanged. */
+export function readableFailure(text: string): string {
+  if (text.includes('SECURE_') && /^[A-Z0-9_]+$/.test(text)) return SECURE_CHAT_NOTICE;
+  return readableNetworkError(readableStorageError(text));
 }
 
 /** What a screen shows of a failure, still to be translated: the empty text where it stays silent. */
