@@ -12,23 +12,23 @@ export const FIRST_TEXTS = 'start';
 
 export type TextFile = { language: TranslatedLanguage; area: string; path: string; translations: Translations };
 
-export function readTextFiles(folder = TEXTS): TextFile[] {
+export function readTextFiles(): TextFile[] {
   return LANGUAGES.flatMap(language => {
-    const names = existsSync(join(folder, language)) ? readdirSync(join(folder, language)).sort() : [];
+    const names = readdirSync(join(TEXTS, language)).sort();
     return names
       .filter(name => name.endsWith('.json'))
-      .map(name => readTextFile(language, name.slice(0, -'.json'.length), folder));
+      .map(name => readTextFile(language, name.slice(0, -'.json'.length)));
   });
 }
 
-export function readTextFile(language: TranslatedLanguage, area: string, folder = TEXTS): TextFile {
-  const path = join(folder, language, `${area}.json`);
+export function readTextFile(language: TranslatedLanguage, area: string): TextFile {
+  const path = join(TEXTS, language, `${area}.json`);
   return { language, area, path, translations: readTexts(path) };
 }
 
 /** Wordings that are no longer used, with the source text that took their place. */
-export function readAliases(folder = TEXTS): Record<string, string> {
-  return readTexts(join(folder, 'aliases.json'));
+export function readAliases(): Record<string, string> {
+  return readTexts(join(TEXTS, 'aliases.json'));
 }
 
 function readTexts(path: string): Record<string, string> {

@@ -54,14 +54,16 @@ export function eraseAuthor({ sql, now }: Server, person: string): void {
   sql('DELETE FROM group_files WHERE sender = ?').run(person);
 }
 
+const MOST_AT_ONCE = 100;
+
 /** What was deleted for a member behind a place in their list. */
-export function readDeletions({ sql }: Server, { membership, epoch }: Member, after: number, limit = 100): object {
+export function readDeletions({ sql }: Server, { membership, epoch }: Member, after: number): object {
   const rows = sql<MessageRef & { seq: number; scope: DeletionScope; createdAt: number }>(
     `SELECT seq, sender, id, scope, created_at AS createdAt FROM group_deletions
      WHERE membership = ? AND seq > ? ORDER BY seq LIMIT ?`,
-  ).all(membership, after, limit + 1);
-  const items = rows.slice(0, limit).map(row => ({ ...row, deleteLocal: true }));
-  return { epoch, items, afterCursor: items.at(-1)?.seq ?? after, hasMore: rows.length > limit };
+  ).all(membership, after, MOST_AT_ONCE + 1);
+  const items = rows.slice(0, MOST_AT_ONCE).map(row => ({ ...row, deleteLocal: true }));
+  return { epoch, items, afterCursor: items.at(-1)?.seq ?? after, hasMore: rows.length > MOST_AT_ONCE };
 }
 
 /** The newest deletions are enough here: devices read all of them from the list. */

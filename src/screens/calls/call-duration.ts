@@ -5,8 +5,8 @@ import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 const SECOND = 1000;
 
 /** As 0:07 or 75:03. A call that has just begun by another clock hasn't lasted less than nothing. */
-export function duration({ startedAt }: Pick<CallState, 'startedAt'>, now = Date.now()): string {
-  const seconds = startedAt === undefined ? 0 : Math.max(0, Math.floor((now - startedAt) / SECOND));
+function duration({ startedAt }: Pick<CallState, 'startedAt'>): string {
+  const seconds = startedAt === undefined ? 0 : Math.max(0, Math.floor((Date.now() - startedAt) / SECOND));
   return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`;
 }
 
