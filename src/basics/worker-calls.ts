@@ -1,4 +1,6 @@
-type Answer = { number: number; result?: unknown; failure?: string };
+/** By its name and its code callers tell what the browser itself says. */
+type Failure = { message: string; name?: string; code?: unknown };
+type Answer = { number: number; result?: unknown; failure?: Failure };
 type Waiting = {
   operation: string;
   args: readonly unknown[];
@@ -41,7 +43,7 @@ export function createWorkerCalls<Known extends Operations>(
       const call = waiting.get(number);
       waiting.delete(number);
       if (failure === undefined) call?.resolve(result);
-      else call?.reject(new Error(failure));
+      else call?.reject(Object.assign(new Error(failure.message), failure));
     };
     fresh.onerror = event => {
       event.preventDefault();
@@ -75,7 +77,13 @@ export function answerWorkerCalls(operations: Operations): void {
     try {
       self.postMessage({ number, result: await operations[operation]!(...args) });
     } catch (error) {
-      self.postMessage({ number, failure: error instanceof Error ? error.message : 'The work failed' });
+      self.postMessage({ number, failure: failureOf(error) });
     }
   };
+}
+
+function failureOf(error: unknown): Failure {
+  if (!(error instanceof Error)) return { message: 'The work failed' };
+  const { name, message } = error;
+  return { name, message, ...('code' in error && { code: error.code }) };
 }

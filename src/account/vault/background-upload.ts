@@ -1,4 +1,5 @@
 import { createListeners } from '@/basics/listeners';
+import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { appState } from '@/platform/app-state';
@@ -38,7 +39,7 @@ export function startBackgroundUpload(sync: typeof syncAccount = syncAccount): (
     isRunning = true;
     const outcome = await sync(life.signal).then(
       updated => (updated ? t('Контакты сохранены в аккаунте') : undefined),
-      (failure: Error) => t('Копия пока не обновилась. ') + t(failure.message),
+      failure => t('Копия пока не обновилась. ') + t(failureText(failure, '')),
     );
     isRunning = false;
     if (life.signal.aborted) return;

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { applyLanguage } from '@/core/i18n/language';
 import { saveContact, saveSharedContact } from '@/model/contacts/contact-list';
 import { promoteContact } from '@/model/contacts/contact-order';
 import { applyContactProfile } from '@/model/contacts/published-profile';
@@ -101,4 +102,16 @@ test('changes close together make one upload, and one during an upload makes one
   finish(1);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(sync).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  [new Error('Нет ответа сервера.'), 'Нет ответа сервера.'],
+  [new DOMException('Connection to Indexed Database server lost.', 'UnknownError'), ''],
+])('after an upload that fails with %s its status says %j', async (failure, shown) => {
+  applyLanguage('ru');
+  vi.useFakeTimers();
+  const stop = startBackgroundUpload(() => Promise.reject(failure));
+  await vi.advanceTimersByTimeAsync(350);
+  expect(backupStatus()).toBe(`Копия пока не обновилась. ${shown}`);
+  stop();
 });

@@ -112,10 +112,13 @@ test('a seen letter that the server refuses holds up neither the others nor anyt
     vi.waitFor(() => expect(server.socialSeen.mock.calls.map(([, id]) => id[0]).join('')).toBe(ids));
   await reported('12345');
   await vi.waitFor(() => expect(server.supportSync).toHaveBeenCalledOnce());
-  server.socialSeen.mockRejectedValueOnce(new Error('No connection'));
+  server.socialSeen.mockRejectedValueOnce(
+    new DOMException('Connection to Indexed Database server lost.', 'UnknownError'),
+  );
   await vi.advanceTimersByTimeAsync(30_000);
   await reported('123456');
-  await vi.waitFor(() => expect(socialRuntime.current()).toMatchObject({ online: false, error: 'No connection' }));
+  const error = 'Не получилось. Попробуйте ещё раз.';
+  await vi.waitFor(() => expect(socialRuntime.current()).toMatchObject({ online: false, error }));
   await vi.advanceTimersByTimeAsync(30_000);
   await reported('12345667');
   await vi.advanceTimersByTimeAsync(60_000);

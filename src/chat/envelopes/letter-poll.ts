@@ -1,5 +1,6 @@
 import { sharedTime } from '@/basics/shared-time';
 import { leaseProfile, type ProfileLease } from '@/core/crypto/profile/profile-lease';
+import { failureText } from '@/core/i18n/failure-text';
 import { listSocialLettersFor } from '@/model/envelopes/letter-store';
 import { type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
 import { isRefusal } from '@/net/api/client/request-errors';
@@ -43,7 +44,7 @@ export function pollLetters(hub: Messenger, api: ServerClient): () => void {
     isAsking = true;
     if (appState.current === 'active') {
       await synchronize().catch(failure => {
-        if (isCurrent()) changeSocial({ online: false, error: failure.message });
+        if (isCurrent()) changeSocial({ online: false, error: failureText(failure) });
       });
     }
     isAsking = false;
@@ -56,7 +57,7 @@ export function pollLetters(hub: Messenger, api: ServerClient): () => void {
     const identity = await profile.identity();
     await applySocialState(hub, await profile.wait(api.socialState()));
     flushEnvelopeWithdrawals(identity, api, isCurrent).catch(failure => {
-      if (isCurrent()) changeSocial({ error: failure.message });
+      if (isCurrent()) changeSocial({ error: failureText(failure) });
     });
     const letters = (await profile.wait(listSocialLettersFor(identity))).filter(({ peer }) => !hub.blocked.has(peer));
     await reportSeen(profile, letters);

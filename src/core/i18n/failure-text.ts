@@ -15,7 +15,7 @@ const ENGINE_FAILURE = /^(?:Type|Range|Reference|Syntax)Error$/;
 function isSaidToPeople(error: Error): boolean {
   const { name, message } = error;
   if (readableFailure(message) !== message) return true;
-  // What comes of a browser or a native module has a code.
+  // What comes of a browser or a native module has a code. It may quote Russian: a file's name, or a damaged record.
   const isForeign = 'code' in error || ENGINE_FAILURE.test(name);
-  return message !== '' && !CODE.test(message) && (!isForeign || /[а-яё]/i.test(message));
+  return message !== '' && !CODE.test(message) && (!isForeign || /^[«а-яё]/i.test(message));
 }

@@ -14,13 +14,14 @@ test('who waits to be heard comes first, then the chat on screen, and a damaged 
   const hub = await startedHub();
   hub.server = 'online';
   const loaded: string[] = [];
+  let stored = 'damaged';
   const chats = ['a', 'b', 'c', 'd'].map(letter =>
     addDialog(hub, letter, {
       async load() {
         loaded.push(letter);
         // A message comes for somebody further back while this history is read.
         if (letter === 'c') hub.histories.pendingIncomingPeers.add(chats[3]!.peer);
-        if (letter === 'a') JSON.parse('damaged');
+        if (letter === 'a') JSON.parse(stored).messages.at(-1);
       },
     }),
   );
@@ -32,12 +33,15 @@ test('who waits to be heard comes first, then the chat on screen, and a damaged 
   expect(hub.histories.pendingIncomingPeers.size).toBe(0);
   expect(hub.wakeInbox).toHaveBeenCalledTimes(2);
   expect(chats.map(({ dialog }) => dialog.initialized)).toEqual([false, true, true, true]);
-  expect(chats[0]!.dialog.error).toBe('Не удалось открыть сохранённую переписку.');
+  const error = 'Не удалось открыть сохранённую переписку.';
+  expect(chats[0]!.dialog.error).toBe(error);
 
   expect(hub.histories.hydrateDialogs()).toBeUndefined();
   vi.useFakeTimers({ now: Date.now() + 7000 });
+  stored = '{}';
   await hub.histories.hydrateDialogs();
   expect(loaded.at(-1)).toBe('a');
+  expect(chats[0]!.dialog.error).toBe(error);
   // The clock is set right, backwards.
   vi.setSystemTime(Date.now() - 3_600_000);
   await hub.histories.hydrateDialogs();

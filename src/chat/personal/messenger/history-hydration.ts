@@ -1,6 +1,7 @@
 import { messagePresenceVisible } from '@/android/reception/reception-state';
 import { timePassed } from '@/basics/time-passed';
 import { type CallState, liveCall } from '@/calls/state/call-state';
+import { failureText } from '@/core/i18n/failure-text';
 import { assertPairWritable } from '@/core/storage/history/pair-state';
 import type { Dialog } from './dialog';
 import type { HomeAlerts } from './home-alerts';
@@ -140,7 +141,7 @@ export class HistoryHydration {
     } catch (failure) {
       if (isCurrent()) {
         this.failures.set(dialog, Date.now());
-        dialog.error = textOf(failure as Error);
+        dialog.error = failureText(failure, 'Не удалось открыть сохранённую переписку.');
         hub.emit();
       }
       throw failure;
@@ -185,12 +186,6 @@ export class HistoryHydration {
       if (isReady && this.pendingIncomingPeers.delete(peer)) hub.wakeInbox();
     }
   }
-}
-
-/** A damaged record fails in the parser, whose words are for developers. */
-function textOf(failure: Error): string {
-  const isForPeople = failure.message && !(failure instanceof SyntaxError);
-  return isForPeople ? failure.message : 'Не удалось открыть сохранённую переписку.';
 }
 
 function isCallBeingSetUp({ activeCall }: HydratingHub): boolean {

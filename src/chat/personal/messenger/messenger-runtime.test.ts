@@ -94,11 +94,11 @@ test('messages do not wait for the answer to the question for notices, and its f
   const errors: string[] = [];
   const unwatch = watchAndroidBackgroundPolicy(error => errors.push(error));
   phone.notificationStatus = async () => {
-    throw new Error('No service');
+    throw Object.assign(new Error('The service is null'), { code: 'ERR_UNEXPECTED' });
   };
   detach();
   attach();
-  await vi.waitFor(() => expect(errors.at(-1)).toBe('No service'));
+  await vi.waitFor(() => expect(errors.at(-1)).toContain('Не удалось запустить службу'));
   expect(state.hub?.closed).toBe(false);
   unwatch();
 });

@@ -1,6 +1,7 @@
 import { stopAndroidBackground, syncAndroidBackground } from '@/android/reception/background-sync';
 import { createListeners } from '@/basics/listeners';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { failureText } from '@/core/i18n/failure-text';
 import { watchLanguage } from '@/core/i18n/language';
 import { clearMediaResources, syncMediaResources } from '@/core/storage/cache/media-resources';
 import { closeAllStorySessionCaches } from '@/core/storage/cache/story-buffer';
@@ -26,6 +27,7 @@ export type MessengerOwner = {
 };
 
 const UNREADABLE = 'Не удалось открыть сохранённые данные. Они не удалены. Нажмите «Проверить сохранённый профиль».';
+const NO_SERVICE = 'Не удалось запустить службу звонков. Повторите попытку.';
 /** Contacts change in bursts, and few changes concern the scope. */
 const ACCOUNT_CHANGES_MS = 250;
 
@@ -158,7 +160,7 @@ async function startHub(hub: Messenger): Promise<void> {
     if (isRunning(hub)) stopOwner(reason);
   };
   await Promise.all([
-    syncAndroidBackground({ askPermission: true }).catch(failure => giveUp(failure.message || UNREADABLE)),
+    syncAndroidBackground({ askPermission: true }).catch(failure => giveUp(failureText(failure, UNREADABLE))),
     hub.start().catch(() => giveUp(UNREADABLE)),
   ]);
 }
@@ -216,7 +218,7 @@ async function synchronizePolicy(hub: Messenger, askPermission = false): Promise
   if (!isRunning(hub)) return;
   const result = await syncAndroidBackground({ askPermission }).then(
     () => '',
-    failure => failure.message || String(failure),
+    failure => failureText(failure, NO_SERVICE),
   );
   if (!isRunning(hub)) return;
   policyError = result;

@@ -31,7 +31,8 @@ export async function pickIdeaPicture(): Promise<string | undefined> {
   }
 }
 
-function explain({ message }: Error): never {
+function explain(failure: Error): never {
+  const { message } = failure;
   if (message === 'PICTURE_TOO_LARGE') throw new Error('Изображение слишком подробное. Выберите меньший размер.');
-  throw new Error(message === 'PICTURE_UNREADABLE' ? 'Выберите JPG, PNG или WebP до 12 МБ.' : message);
+  throw message === 'PICTURE_UNREADABLE' ? new Error('Выберите JPG, PNG или WebP до 12 МБ.') : failure;
 }

@@ -81,9 +81,12 @@ test.each<[name: string, change: () => unknown]>([
   expect(draft.value('a')).toBe(true);
 });
 
-test('without the rights everything is forgotten', async () => {
+test('without the rights everything is forgotten, and after any other failure nothing', async () => {
   draft.updateUsers([user('a')]);
   draft.change('a', true);
+  failure = new DOMException('Connection to Indexed Database server lost.', 'UnknownError');
+  await draft.save();
+  expect(state()).toMatchObject({ authorized: true, dirty: 1, error: 'Не удалось сохранить список.' });
   failure = new ServerRequestError('no', 403);
   await draft.save();
   expect(state()).toMatchObject({ authorized: false, dirty: 0, error: 'no' });

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
 import { createListeners } from '@/basics/listeners';
+import { failureText } from '@/core/i18n/failure-text';
 import { ServerRequestError, statusOf } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { MAX_QUALITY_ACCESS_CHANGES, type QualityAccessChange } from '@/net/api/records/quality-access';
@@ -157,12 +158,11 @@ export class AdminQualityAccessDraft {
       this.saved = new Map();
       this.changes.clear();
     }
-    const message = failure instanceof Error && failure.message;
     this.publish({
       busy: false,
       authorized: this.state.authorized && !isDenied,
       conflict: this.state.conflict || status === 409 || status === 404,
-      error: message || 'Не удалось сохранить список.',
+      error: failureText(failure, 'Не удалось сохранить список.'),
     });
   }
 

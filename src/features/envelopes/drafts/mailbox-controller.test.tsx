@@ -21,6 +21,8 @@ vi.mock('./pickers', () => ({
 }));
 
 const photo = { name: '../sea.jpg', mime: 'image/jpeg', data: Uint8Array.of(1, 2) };
+const fileGone = Object.assign(new Error('The requested file could not be read.'), { code: 0 });
+const FAILED = 'Не получилось. Попробуйте ещё раз.';
 const sendSocial = vi.fn();
 let hub: Messenger;
 let endWatch: () => void;
@@ -87,18 +89,24 @@ test('nothing becomes of a letter before it has the photo that was taken while t
   await vi.waitFor(() => expect(second.current().loaded).toBe(true));
   expect(second.current().draft.assets).toHaveLength(1);
 
-  vi.mocked(takenMeanwhile).mockRejectedValueOnce(new Error('The disk is broken'));
-  expect((await openMailbox()).current()).toMatchObject({ draft: { title: 'Rain' }, error: 'The disk is broken' });
+  vi.mocked(takenMeanwhile).mockRejectedValueOnce(fileGone);
+  expect((await openMailbox()).current()).toMatchObject({ draft: { title: 'Rain' }, error: FAILED });
 });
 
 test.each([
-  ['leaves', true, { page: 'list', notice: 'Конверт сохранён. Отправляем близкому человеку…', error: '' }, 0],
-  ['is stored, and can’t leave yet', true, { page: 'list', notice: '', error: 'No way' }, 0],
-  ['can’t be stored', false, { page: 'preview', notice: '', error: 'No way', draft: { title: 'Rain' } }, 1],
-])('a letter that %s', async (_, isStored, state, left) => {
+  [
+    'leaves',
+    true,
+    undefined,
+    { page: 'list', notice: 'Конверт сохранён. Отправляем близкому человеку…', error: '' },
+    0,
+  ],
+  ['is stored, and can’t leave yet', true, new Error('No way'), { page: 'list', notice: '', error: 'No way' }, 0],
+  ['can’t be stored', false, fileGone, { page: 'preview', notice: '', error: FAILED, draft: { title: 'Rain' } }, 1],
+])('a letter that %s', async (_, isStored, failure, state, left) => {
   sendSocial.mockImplementation(async (_content, _media: LetterMedia, onStored: () => void) => {
     if (isStored) onStored();
-    if (state.error) throw new Error(state.error);
+    if (failure) throw failure;
   });
   const mailbox = await openMailbox();
   mailbox.go('compose');

@@ -3,6 +3,7 @@ import { prepareMailboxDraftCopy } from '@/chat/envelopes/copy-letter';
 import { isUnsent } from '@/chat/envelopes/letter-retries';
 import { socialRuntime } from '@/chat/envelopes/social-runtime';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { failureText } from '@/core/i18n/failure-text';
 import { readableNetworkError, visibleError } from '@/core/i18n/readable-errors';
 import { type SavedMailboxDraft, supportDraftRepository } from '@/model/envelopes/drafts/draft-repository';
 import { draftStores } from '@/model/envelopes/drafts/draft-stores';
@@ -77,7 +78,7 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
     record.put({ ...current(), ...news });
     record.notify();
   };
-  const report = (failure: unknown) => change({ error: visibleError((failure as Error).message) });
+  const report = (failure: unknown) => change({ error: visibleError(failureText(failure)) });
   const mayChange = () => current().loaded && !current().busy;
   const isLive = () => !closing.signal.aborted && !hub.closed;
   const assertLive = () => {
@@ -203,8 +204,8 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
         envelopeActionSound('send');
         resolve();
       };
-      conversation.letters.sendSocial({ title, text, mode }, media, onStored, id).catch(({ message }: Error) => {
-        const error = readableNetworkError(message);
+      conversation.letters.sendSocial({ title, text, mode }, media, onStored, id).catch(failure => {
+        const error = readableNetworkError(failureText(failure));
         change({ notice: '', error });
         whenLeft(id, () => current().error === error && change({ error: '' }));
         resolve();

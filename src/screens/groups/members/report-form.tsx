@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
+import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import {
@@ -31,7 +32,8 @@ type ReportUserProps = Pick<ModerationRequest, 'groupId' | 'groupEpoch' | 'targe
 };
 
 /** What platforms say when there is no network. */
-const NETWORK_FAILURES = ['', 'Network request failed', 'Failed to fetch'];
+const NETWORK_FAILURES = ['Network request failed', 'Failed to fetch'];
+const NOT_SENT = 'Не удалось отправить обращение. Проверьте связь и повторите попытку.';
 
 /** Asks for a reason, then for a description, and sends both. */
 export function ReportUser(props: ReportUserProps) {
@@ -103,12 +105,8 @@ export function ReportUser(props: ReportUserProps) {
       if (isShown.current) setState('sent');
     } catch (failure) {
       if (!isShown.current) return;
-      const { message } = failure as Error;
-      setError(
-        NETWORK_FAILURES.includes(message)
-          ? 'Не удалось отправить обращение. Проверьте связь и повторите попытку.'
-          : message,
-      );
+      const text = failureText(failure, NOT_SENT);
+      setError(NETWORK_FAILURES.includes(text) ? NOT_SENT : text);
       setState(submission.uncertain ? 'uncertain' : 'editing');
     } finally {
       if (isShown.current) onBusy(false);

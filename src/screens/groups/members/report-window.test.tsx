@@ -1,9 +1,12 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { idOf, keyOf } from '@/basics/numbered-ids.fixture';
 import { groupOf, newGroupChat, newPerson } from '@/chat/groups/groups.fixture';
 import type { GroupRuntimeNews } from '@/chat/groups/runtime/group-runtime';
 import { provideGroups } from '@/chat/groups/runtime/use-groups';
 import { applyLanguage } from '@/core/i18n/language';
+import { ServerRequestError } from '@/net/api/client/request-errors';
+import { ReportUser } from './report-form';
 import { GroupReportUser } from './report-window';
 
 const runtime = vi.hoisted(() => ({ tell: (_: GroupRuntimeNews) => {} }));
@@ -51,3 +54,34 @@ test.each(['while the complaint is sent', 'after that'])(
     expect(hub.groups[0]!.members).toHaveLength(1);
   },
 );
+
+const NOT_SENT = 'Не удалось отправить обращение. Проверьте связь и повторите попытку.';
+
+test.each([
+  [new TypeError('Network request failed'), NOT_SENT],
+  [Object.assign(new Error('Connection to Indexed Database server lost.'), { code: 0 }), NOT_SENT],
+  [new ServerRequestError('Слишком много обращений.', 429), 'Слишком много обращений.'],
+])('of a complaint that fails with %s people read %j', async (failure, shown) => {
+  applyLanguage('ru');
+  const ignore = () => {};
+  render(
+    <ReportUser
+      groupId={idOf(1)}
+      groupEpoch={idOf(4)}
+      target={keyOf(2)}
+      name="Boris"
+      randomId={() => idOf(3)}
+      assertAvailable={ignore}
+      send={async () => {
+        throw failure;
+      }}
+      onBack={ignore}
+      onClose={ignore}
+      onBusy={ignore}
+    />,
+  );
+  await press('Спам');
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Watches, every day.' } });
+  await press('Отправить обращение');
+  expect((await screen.findByRole('alert')).textContent).toBe(shown);
+});
