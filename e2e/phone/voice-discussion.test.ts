@@ -25,6 +25,9 @@ phoneTest('somebody asks about a moment of a voice message, and hears the answer
   await boris.sees('Ответ · Anna');
   await boris.press('−5');
   await boris.press('С обсуждением');
+  // TalkBack says what is chosen by this alone.
+  const isChosen = /С обсуждением .*"selected":true/;
+  await boris.until('the chosen way to listen', async () => isChosen.test(await boris.screen()));
   await boris.until('the voice message', () => boris.do('press', { role: 'button', name: 'Слушать', place: 0 }));
   await boris.sees('Прочитайте вставку и продолжите голосовое.');
   await boris.press('Продолжить');

@@ -4,7 +4,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
 import { Chip } from '@/ui/kit/controls/chip';
-import { chosenProps } from '@/ui/kit/controls/choice-props';
+import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -82,7 +82,7 @@ function Question({ question, isChosen, onAnswer, listening, nameOf, isLocked }:
       <Pressable
         accessibilityRole="button"
         accessibilityLabel={`${t('Ответить на вопрос')} ${time}`}
-        {...chosenProps(isChosen)}
+        {...pressedProps(isChosen)}
         disabled={isLocked}
         onPress={choose}
       >

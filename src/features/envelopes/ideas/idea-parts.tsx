@@ -1,7 +1,7 @@
 import { type ReactNode, useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
-import { chosenProps } from '@/ui/kit/controls/choice-props';
+import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { AnchoredMenu } from '@/ui/kit/windows/anchored-menu';
@@ -36,7 +36,7 @@ export function IdeaChip({ label, isChosen, onPress }: IdeaChipProps) {
   return (
     <Pressable
       accessibilityRole="button"
-      {...chosenProps(isChosen)}
+      {...pressedProps(isChosen)}
       onPress={onPress}
       style={[styles.chip, isChosen && styles.filled]}
     >
@@ -83,6 +83,7 @@ export function IdeaFilter({ label, everything, values, value, onChange, nameOf 
             key={each}
             role="menuitem"
             aria-current={each === chosen}
+            accessibilityState={{ selected: each === chosen }}
             onPress={() => {
               onChange(each);
               setOpen(false);

@@ -25,6 +25,7 @@ export function MailboxMenuItem(props: MailboxMenuItemProps) {
       role="menuitem"
       accessibilityLabel={label}
       aria-current={selected}
+      accessibilityState={{ selected }}
       disabled={disabled}
       onPress={onPress}
       style={[styles.item, selected && { backgroundColor: palette.soft }]}

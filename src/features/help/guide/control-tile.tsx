@@ -1,6 +1,6 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
-import { chosenProps } from '@/ui/kit/controls/choice-props';
+import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -30,7 +30,7 @@ export function ControlTile({ control, number, isChosen, room, onPress }: Contro
       testID={`guide-control-${control.id}`}
       accessibilityRole="button"
       accessibilityLabel={`${number}. ${title}`}
-      {...chosenProps(isChosen)}
+      {...pressedProps(isChosen)}
       onPress={onPress}
       style={({ pressed }) => [
         looks.tile,

@@ -7,7 +7,7 @@ import { reactToStory, type StoryEngagementReport, storyEngagement } from '@/cha
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { REACTIONS, type ReactionValue } from '@/model/messages/reactions';
-import { chosenProps } from '@/ui/kit/controls/choice-props';
+import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -57,7 +57,7 @@ export function StoryReactions({ hub, entry }: Story) {
             key={emoji}
             accessibilityRole="button"
             accessibilityLabel={t('Реакция: ') + emoji}
-            {...chosenProps(emoji === chosen)}
+            {...pressedProps(emoji === chosen)}
             onPress={() => void react(emoji)}
             style={({ pressed }) => [styles.reaction, emoji === chosen && styles.chosen, pressed && styles.pressed]}
           >

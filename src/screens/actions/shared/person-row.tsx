@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, ScrollView, StyleSheet } from 'react-native';
-import { chosenProps } from '@/ui/kit/controls/choice-props';
+import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { Icon } from '@/ui/kit/icons/icon';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -23,7 +23,7 @@ export function PersonRow({ label, name, photo, isChosen, disabled, onPress }: P
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={label}
-      {...chosenProps(isChosen)}
+      {...pressedProps(isChosen)}
       disabled={disabled}
       onPress={onPress}
       style={[styles.row, isChosen && { backgroundColor: colors.blueLight }]}

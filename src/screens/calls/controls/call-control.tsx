@@ -1,5 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
-import { chosenProps } from '@/ui/kit/controls/choice-props';
+import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -34,7 +34,7 @@ export function CallControl(props: CallControlProps) {
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={label}
-      {...chosenProps(isChosen)}
+      {...pressedProps(isChosen)}
       disabled={isDisabled}
       onPress={onPress}
       style={({ pressed }) => [styles.control, { width: uiSize(size + 22) }, (pressed || isDisabled) && styles.faded]}

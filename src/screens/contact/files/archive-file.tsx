@@ -8,7 +8,7 @@ import { useNativeMediaResource } from '@/screens/media/resource/media-resource'
 import { type ChatMediaSource, useMediaSource } from '@/screens/media/resource/media-source';
 import { usePictureOf } from '@/screens/message/media/loaded-media';
 import { SwipeContactRow } from '@/screens/people/rows/swipe-contact-row';
-import { chosenProps } from '@/ui/kit/controls/choice-props';
+import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { Icon } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -66,7 +66,7 @@ export const ArchiveFile = memo(function ArchiveFile(props: ArchiveFileProps) {
         {...contextMenu}
         accessibilityRole="button"
         accessibilityLabel={t(isSelecting ? 'Выбрать файл: ' : 'Открыть файл: ') + name}
-        {...chosenProps(isSelecting ? isSelected : undefined)}
+        {...pressedProps(isSelecting ? isSelected : undefined)}
         disabled={isBusy}
         delayLongPress={LONG_PRESS_MS}
         onLongPress={hold}

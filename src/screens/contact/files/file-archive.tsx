@@ -3,7 +3,7 @@ import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View, type ViewPr
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { chosenProps } from '@/ui/kit/controls/choice-props';
+import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -149,7 +149,7 @@ function ChatFileFilters({ value, onChange }: ChatFileFiltersProps) {
         <Pressable
           key={id}
           accessibilityRole="button"
-          {...chosenProps(id === value)}
+          {...pressedProps(id === value)}
           onPress={() => onChange(id)}
           style={[looks.chip, id === value && looks.chosen]}
         >

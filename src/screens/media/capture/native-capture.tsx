@@ -5,7 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { StoryQuality } from '@/net/api/records/story-quality';
 import { keyboard } from '@/platform/keyboard';
 import { useScreenInsets } from '@/platform/window-frame';
-import { chosenProps } from '@/ui/kit/controls/choice-props';
+import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -147,7 +147,7 @@ function CameraControls({ capture, hasQuality }: { capture: Capture; hasQuality:
             key={id}
             accessibilityRole="button"
             accessibilityLabel={label}
-            {...chosenProps(id === mode)}
+            {...pressedProps(id === mode)}
             disabled={!capture.isSwitchable}
             onPress={() => capture.setMode(id)}
             style={styles.mode}

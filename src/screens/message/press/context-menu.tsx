@@ -3,7 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { REACTIONS, type ReactionValue } from '@/model/messages/reactions';
-import { chosenProps } from '@/ui/kit/controls/choice-props';
+import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -53,7 +53,7 @@ export function MessageContextMenu({
               key={emoji}
               accessibilityRole="button"
               accessibilityLabel={t('Реакция ') + emoji}
-              {...chosenProps(emoji === reaction)}
+              {...pressedProps(emoji === reaction)}
               disabled={busy}
               onPress={() => onReact?.(emoji)}
               style={({ pressed }) => [

@@ -3,7 +3,7 @@ import { useThemePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
-import { chosenProps } from './choice-props';
+import { pressedProps } from './choice-props';
 
 type ChipProps = {
   /** Translated. */
@@ -23,7 +23,7 @@ export function Chip({ children, isChosen, disabled = false, label, onPress }: C
     <Pressable
       accessibilityRole="button"
       accessibilityLabel={label ?? children}
-      {...chosenProps(isChosen)}
+      {...pressedProps(isChosen)}
       disabled={disabled}
       onPress={onPress}
       style={[looks.chip, isChosen && looks.chosen, disabled && looks.faded]}

@@ -16,6 +16,7 @@ export function choiceProps(accessibilityRole: 'checkbox' | 'radio', isChosen: b
   return { accessibilityRole, 'aria-checked': isChosen, ...{ onKeyDown } };
 }
 
-/** Says of a button whether it is the chosen one, or switched on. A phone calls that selected, a browser pressed. */
-export const chosenProps = (isChosen: boolean | undefined) =>
-  ({ accessibilityState: { selected: isChosen }, 'aria-pressed': isChosen }) as const;
+/** Makes a button one that is on or off, also for screen readers: a browser tells `aria-pressed`, a phone only `selected`. */
+export function pressedProps(isPressed: boolean | undefined): PressableProps {
+  return { accessibilityState: { selected: isPressed }, ...{ 'aria-pressed': isPressed } };
+}

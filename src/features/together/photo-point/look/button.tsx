@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
-import { choiceProps, chosenProps } from '@/ui/kit/controls/choice-props';
+import { choiceProps, pressedProps } from '@/ui/kit/controls/choice-props';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 
 export type PhotoPointButtonProps = {
@@ -25,7 +25,7 @@ export function PhotoPointButton(props: PhotoPointButtonProps) {
     <Pressable
       accessibilityRole="button"
       aria-expanded={isExpanded}
-      {...(choice ? choiceProps(choice, !!isSelected) : chosenProps(isSelected))}
+      {...(choice ? choiceProps(choice, !!isSelected) : pressedProps(isSelected))}
       testID={id}
       accessibilityLabel={label}
       disabled={disabled}
