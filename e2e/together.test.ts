@@ -106,3 +106,25 @@ browserTest('a card leads to what several people talk about, until a call comes'
   expect(await anna.getByText('Куда подключить кабель?').count()).toBe(0);
   delivery.close();
 });
+
+browserTest(
+  'pictures that were missed without a network come with it',
+  async stage => {
+    const { anna } = await annaAndBoris(stage);
+    await openChat(anna, 'Boris');
+    const missed = new Set<string>();
+    anna.on('requestfailed', request => request.url().endsWith('.png') && missed.add(new URL(request.url()).pathname));
+    anna.on('requestfinished', request => missed.delete(new URL(request.url()).pathname));
+    await button(anna, 'Действия в разговоре').click();
+    await button(anna, 'Полезное вместе').click();
+    await button(anna, 'Сговорились').waitFor();
+    await anna.context().setOffline(true);
+    await button(anna, 'Сговорились').click();
+    await anna.getByTestId('experiment-title').waitFor();
+    await expect.poll(() => missed.size).toBeGreaterThan(4);
+    await anna.context().setOffline(false);
+    // That of the page before is wanted no longer.
+    await expect.poll(() => [...missed].filter(name => !name.includes('garden-audience'))).toEqual([]);
+  },
+  { expected: /ERR_INTERNET_DISCONNECTED/ },
+);

@@ -1,5 +1,6 @@
 import { nativeSessionKeys, SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
 import { keyValueStore } from '@/platform/key-value-store';
+import { fetchMissedPictures } from '@/platform/missed-pictures.web';
 import { secrets } from '@/platform/secrets';
 import { canKeepProfile } from '@/platform/storage-access';
 import { loadStoredLook } from './stored-look';
@@ -9,6 +10,7 @@ import { loadStoredLook } from './stored-look';
  * though, and reads what the first page waits for, while the rest of the script still begins.
  */
 export function provideProcessServices(): void {
+  fetchMissedPictures();
   void canKeepProfile();
   void loadStoredLook();
   // Whoever needs them asks again, and reports what is wrong.

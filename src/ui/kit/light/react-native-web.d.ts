@@ -35,3 +35,11 @@ declare module 'react-native-web/dist/modules/usePressEvents/PressResponder' {
     reset(): void;
   }
 }
+
+declare module 'react-native-web/dist/modules/ImageLoader' {
+  type Load = (address: string, onLoad: () => void, onError?: (event: { target: HTMLImageElement }) => void) => number;
+
+  /** Every `Image` gets its picture through it. */
+  const ImageLoader: { load: Load };
+  export default ImageLoader;
+}

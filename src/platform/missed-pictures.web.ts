@@ -1,0 +1,31 @@
+import ImageLoader from 'react-native-web/dist/modules/ImageLoader';
+
+/** Where the browser finds the pictures that come with the app. */
+const PACKAGED = '/assets/';
+
+/** The app's own pictures that were missed without a network come once there is one: a browser doesn't ask for them again. */
+export function fetchMissedPictures(): void {
+  const { load } = ImageLoader;
+  ImageLoader.load = (address, onLoad, onError) =>
+    load(address, onLoad, event => {
+      onError?.(event);
+      if (!address.startsWith(PACKAGED)) return;
+      const picture = event.target;
+      // Whoever wants it no longer has taken its listeners away.
+      const ask = () => {
+        if (picture.onload) picture.src = address;
+      };
+      window.addEventListener('online', ask, { once: true });
+    });
+  window.addEventListener('online', renewBackgrounds);
+}
+
+let renewals = 0;
+
+/** Nobody is told whether the picture of a style has come. Under another address the browser asks for it, if it has none. */
+function renewBackgrounds(): void {
+  renewals++;
+  for (const { style } of document.querySelectorAll<HTMLElement>(`[style*="${PACKAGED}"]`)) {
+    style.backgroundImage = style.backgroundImage.replace(/(?:#\d+)?"\)$/, `#${renewals}")`);
+  }
+}
