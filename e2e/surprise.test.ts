@@ -48,7 +48,7 @@ browserTest(
     await button(anna, 'Моё дело').click();
     await button(anna, 'Освободить дело').click();
     await anna.getByTestId('roles-confirm-release-accept').click();
-    await boris.getByTestId('experiment-claim-0').getByText('Беру').click();
+    await boris.getByRole('button', { name: 'Беру', exact: true, description: 'Candles' }).click();
     await anna.getByTestId('experiment-claim-1').click();
     await clara.getByTestId('experiment-claim-2').click();
     await clara.getByTestId('experiment-ready').waitFor();

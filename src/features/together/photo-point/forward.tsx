@@ -6,6 +6,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { artwork } from '@/platform/artwork';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
+import { hintProps } from '@/ui/kit/controls/hint-props';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -80,7 +81,7 @@ export function PhotoPointForward({ entry, source, onClose }: PhotoPointForwardP
             {title}
           </SectionText>
           <SectionText
-            accessibilityHint={t('В выбранный чат уйдёт только снимок. Отметки и комментарии останутся в обсуждении.')}
+            {...hintProps(t('В выбранный чат уйдёт только снимок. Отметки и комментарии останутся в обсуждении.'))}
             style={{ color: style.muted }}
           >
             {t('Без точек и комментариев.')}

@@ -2,6 +2,7 @@ import type { ReactNode, Ref } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { hintProps } from '@/ui/kit/controls/hint-props';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { socialColors } from '@/ui/theme/social-colors';
@@ -31,7 +32,7 @@ export function TogetherCard({ eyebrow, title, hint, ground, onPress, ref, child
       ref={ref}
       accessibilityRole="button"
       accessibilityLabel={t(title)}
-      accessibilityHint={t(hint)}
+      {...hintProps(t(hint))}
       onPress={onPress}
       style={({ pressed }) => [
         styles.card,

@@ -6,6 +6,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import type { GroupMember, PendingGroupMember } from '@/model/messages/groups/group-record';
 import { useHub } from '@/screens/shell/messenger-context';
+import { hintProps } from '@/ui/kit/controls/hint-props';
 import type { IconName } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { Avatar } from '@/ui/kit/people/avatar';
@@ -138,7 +139,7 @@ function MemberTool({ icon, color, label, name, disabled, onPress }: MemberToolP
       size={20}
       color={color}
       label={label}
-      accessibilityHint={name}
+      {...hintProps(name)}
       disabled={disabled}
       onPress={onPress}
       style={({ pressed }) => (pressed || disabled) && settingsStyles.faded}

@@ -5,6 +5,7 @@ import type { Contact } from '@/model/contacts/contact-record';
 import { ContactRing } from '@/screens/people/pictures/contact-ring';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
+import { hintProps } from '@/ui/kit/controls/hint-props';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -75,7 +76,7 @@ export function ContactFace({
       <Pressable
         accessibilityRole="button"
         accessibilityLabel={t('Открыть диалог: ') + name}
-        accessibilityHint={t('Удерживайте, чтобы изменить порядок или удалить')}
+        {...hintProps(t('Удерживайте, чтобы изменить порядок или удалить'))}
         accessibilityActions={[
           ...(canMove ? [{ name: 'edit', label: t('Изменить порядок') }] : []),
           { name: 'delete', label: t(isCard ? 'Убрать из избранного' : 'Удалить контакт') },

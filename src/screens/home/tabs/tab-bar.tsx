@@ -6,6 +6,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useHub } from '@/screens/shell/messenger-context';
 import type { HomeTab } from '@/screens/shell/screen-properties';
+import { hintProps } from '@/ui/kit/controls/hint-props';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { CountBadge } from '@/ui/kit/text/count-badge';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -54,6 +55,7 @@ export function HomeTabBar({ tab: current, onSelect, bottomInset }: HomeTabBarPr
             key={tab}
             accessibilityRole="tab"
             accessibilityLabel={t(label) + (count > 0 ? `. ${countLabel}${count}` : '')}
+            {...hintProps(label === title ? undefined : t(title))}
             aria-selected={selected}
             onPress={() => onSelect(tab)}
             style={styles.tab}

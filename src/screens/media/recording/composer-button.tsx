@@ -3,6 +3,7 @@ import { type GestureResponderEvent, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { appState } from '@/platform/app-state';
+import { hintProps } from '@/ui/kit/controls/hint-props';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -75,9 +76,9 @@ export function ComposerActionButton(props: ComposerActionButtonProps) {
     <View
       role="button"
       aria-label={t(labelOf(props, sends))}
-      accessibilityHint={
-        sends ? undefined : t('Уведите палец, чтобы продолжить без удержания. Нажмите микрофон для паузы.')
-      }
+      {...hintProps(
+        sends ? undefined : t('Уведите палец, чтобы продолжить без удержания. Нажмите микрофон для паузы.'),
+      )}
       aria-disabled={isOff}
       {...keyPress(press)}
       onStartShouldSetResponder={() => !isOff}

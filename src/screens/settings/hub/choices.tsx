@@ -3,6 +3,7 @@ import { Pressable, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
+import { hintProps } from '@/ui/kit/controls/hint-props';
 import { themeChoiceSize } from '@/ui/kit/controls/service-theme-choices';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -61,7 +62,7 @@ export function Choices<Id extends string>(props: ChoicesProps<Id>): ReactNode {
             key={id}
             {...choiceProps('radio', id === chosen)}
             accessibilityLabel={name}
-            accessibilityHint={description}
+            {...hintProps(description)}
             disabled={isBusy}
             onPress={() => id !== chosen && void run(() => save(id), setError)}
             style={[themeChoiceSize, looks.option, id === chosen && looks.chosen]}

@@ -21,7 +21,12 @@ provideContactPictures({
   getIdentity: async () => ({ publicKey: 'owner' }),
   changeContactPhoto,
 });
-provideStatuses({ ready: true, hasStatus: peer => peer === 'anna', openPeer: openContactStories });
+provideStatuses({
+  ready: true,
+  hasStatus: peer => peer !== 'boris',
+  hasUnseenStatus: peer => peer === 'clara',
+  openPeer: openContactStories,
+});
 
 beforeEach(() => {
   applyLanguage('ru');
@@ -58,6 +63,14 @@ test.each([
 test('without a contact or a photo of one’s own an avatar is only a picture', () => {
   render(avatar({ onPress: () => {} }));
   expect(screen.queryByRole('button')).toBeNull();
+});
+
+test('a screen reader tells of a new status, as the ring does', () => {
+  const { rerender } = render(avatar({ peer: 'clara' }));
+  const told = () => screen.queryByRole('button', { name: 'Фото: Анна', description: 'Новый статус' });
+  expect(told()).not.toBeNull();
+  rerender(avatar({ peer: 'anna' }));
+  expect(told()).toBeNull();
 });
 
 test('one tap acts when no second one follows; two show the photo large', async () => {

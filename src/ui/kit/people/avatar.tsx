@@ -1,7 +1,9 @@
 import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet } from 'react-native';
-import { openContactStories } from '@/chat/stories/use-statuses';
+import { openContactStories, useStatusOf } from '@/chat/stories/use-statuses';
+import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { hintProps } from '../controls/hint-props';
 import { useSteadyHandler } from '../hooks/steady-handler';
 import { coverChatWithMedia } from '../windows/chat-cover';
 import { AvatarMenu } from './avatar-menu';
@@ -61,6 +63,7 @@ type AvatarWindow = { kind: 'menu' | 'preview'; isOpen: boolean };
 const TouchableAvatar = memo(function TouchableAvatar(props: AvatarProps) {
   const { name, photo, peer, onPhotoChange, onPress, label, longPressOnly = false, doubleTapPreview = false } = props;
   useLanguage();
+  const status = useStatusOf(peer);
   const cancelBackgroundHold = useCancelBackgroundHold();
   const [window, setWindow] = useState<AvatarWindow>();
   const [seenPhoto, setSeenPhoto] = useState(photo);
@@ -150,6 +153,7 @@ const TouchableAvatar = memo(function TouchableAvatar(props: AvatarProps) {
         {...contextMenu}
         accessibilityRole={longPressOnly ? 'image' : 'button'}
         accessibilityLabel={label ?? photoLabel(name)}
+        {...hintProps(status === 'unseen' ? t('Новый статус') : undefined)}
         delayLongPress={LONG_PRESS_MS}
         onPressIn={() => {
           cancelBackgroundHold();

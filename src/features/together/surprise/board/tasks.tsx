@@ -3,6 +3,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ExperimentStep } from '@/model/activities/experiment/threads';
 import { refKey } from '@/model/activities/packet-text';
+import { hintProps } from '@/ui/kit/controls/hint-props';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { RolesButton } from '../look/button';
 import { RolesLabel } from '../look/cards';
@@ -41,6 +42,7 @@ export function TaskRow({ event, go, step }: TaskRowProps) {
   const open = () => go(conflict ? 'conflict' : 'mine', step);
   const button = {
     id: `experiment-claim-${index}`,
+    hint: title,
     compact: true,
     variant: 'mini',
     disabled: event.isBlocked,
@@ -56,7 +58,13 @@ export function TaskRow({ event, go, step }: TaskRowProps) {
         conflict ? (
           <RolesButton {...button} label={t('Дело уже занято')} onPress={open} />
         ) : isTaken && hasChip ? (
-          <Claimer event={event} claims={claims} open={isMine && !event.isBlocked ? open : undefined} id={button.id} />
+          <Claimer
+            id={button.id}
+            hint={title}
+            event={event}
+            claims={claims}
+            open={isMine && !event.isBlocked ? open : undefined}
+          />
         ) : isMine ? (
           <RolesButton {...button} secondary label={t('Моё дело')} onPress={open} />
         ) : (
@@ -84,9 +92,15 @@ export function GivenTaskRow({ event, go, step }: TaskRowProps) {
   );
 }
 
-type ClaimerProps = { event: Experiment; claims: readonly string[]; open?: (() => void) | undefined; id?: string };
+type ClaimerProps = {
+  event: Experiment;
+  claims: readonly string[];
+  open?: (() => void) | undefined;
+  id?: string;
+  hint?: string;
+};
 
-function Claimer({ event, claims, open, id }: ClaimerProps) {
+function Claimer({ event, claims, open, id, hint }: ClaimerProps) {
   useLanguage();
   const { id: look, px } = useRolesSkin();
   const person = event.people.find(({ publicKey }) => publicKey === claims[0]);
@@ -100,7 +114,14 @@ function Claimer({ event, claims, open, id }: ClaimerProps) {
   );
   const place = [styles.claimer, { gap: px(6), maxWidth: px(140) }];
   return open ? (
-    <Pressable testID={id} accessibilityRole="button" accessibilityLabel={t('Моё дело')} onPress={open} style={place}>
+    <Pressable
+      testID={id}
+      accessibilityRole="button"
+      accessibilityLabel={t('Моё дело')}
+      {...hintProps(hint)}
+      onPress={open}
+      style={place}
+    >
       {content}
     </Pressable>
   ) : (

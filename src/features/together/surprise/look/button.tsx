@@ -1,5 +1,6 @@
 import { Pressable, type PressableProps, StyleSheet, View } from 'react-native';
 import { Path, Svg } from 'react-native-svg';
+import { hintProps } from '@/ui/kit/controls/hint-props';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { RolesArt, RolesSurface } from './pictures';
 import { type RolesSkin, useRolesSkin } from './skin';
@@ -9,6 +10,8 @@ export type RolesButtonProps = Pick<PressableProps, 'onPress' | 'onPressIn' | 'o
   label: string;
   /** Read out, other than `label`. */
   accessibilityLabel?: string;
+  /** Read out after it: to which of several things it belongs. */
+  hint?: string;
   disabled?: boolean;
   secondary?: boolean;
   compact?: boolean;
@@ -47,6 +50,7 @@ export function RolesButton(props: RolesButtonProps) {
       testID={id}
       accessibilityRole="button"
       accessibilityLabel={accessibilityLabel}
+      {...hintProps(props.hint)}
       disabled={disabled}
       hitSlop={compact ? 4 : undefined}
       onPress={onPress}
