@@ -36,6 +36,12 @@ browserTest('two people talk', async ({ open }) => {
   await anna.getByRole('button', { name: 'Реакция ❤️' }).click();
   await message(boris, 'with cake').getByLabel('❤️: собеседник').waitFor();
 
+  // Whoever sends with the keys goes on writing: the button has become the one that records.
+  await messageField(anna).fill('And with tea');
+  await anna.getByRole('button', { name: 'Отправить' }).press('Enter');
+  await message(anna, 'with tea').waitFor();
+  expect(await messageField(anna).evaluate(field => field === document.activeElement)).toBe(true);
+
   await messageField(anna).fill('Half a th');
   await boris.getByText('пишет сообщение').waitFor();
   // What doesn't fit whole isn't taken.

@@ -1,4 +1,4 @@
-import type { Ref } from 'react';
+import type { RefObject } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -15,7 +15,7 @@ import { GrowingMessageInput, type GrowingMessageInputHandle } from './growing-i
 import { keptFocus } from './kept-focus';
 
 type ComposerRowProps = {
-  input: Ref<GrowingMessageInputHandle>;
+  input: RefObject<GrowingMessageInputHandle | null>;
   text: string;
   placeholder: string;
   canMessage: boolean;
@@ -119,6 +119,7 @@ export function ComposerRow({
           onStop={voice.pause}
           onCancel={voice.cancel}
           onSend={onSend}
+          onKeySent={() => input.current?.focus()}
         />
       </View>
     </View>

@@ -28,6 +28,8 @@ type ComposerActionButtonProps = {
   onStop: () => void;
   onCancel: () => void;
   onSend: () => void;
+  /** The text was sent without a finger or a mouse: the focus stands on what records from now on. */
+  onKeySent?: () => void;
 };
 
 /** Sends the text of a composer, or records while the field is empty. */
@@ -70,6 +72,7 @@ export function ComposerActionButton(props: ComposerActionButtonProps) {
     if (sends) gesture.release(true);
     else gesture.detach();
     gesture.settle();
+    if (sends) props.onKeySent?.();
   };
   const isBlue = sends || listening;
   return (
