@@ -88,6 +88,8 @@ phoneTest('a group reaches a phone in the pocket, and what is there when it is o
   await anna.press('Создать чат');
   await boris.press('Принять');
   await boris.sees('Участников: 2');
+  // The window that said that he is awaited now tells this.
+  await anna.sees('Приглашение принято');
   await anna.press('Понятно');
   await boris.do('leave');
   await boris.kill();
