@@ -111,10 +111,15 @@ browserTest(
   'pictures that were missed without a network come with it',
   async stage => {
     const { anna } = await annaAndBoris(stage);
-    await openChat(anna, 'Boris');
     const missed = new Set<string>();
     anna.on('requestfailed', request => request.url().endsWith('.png') && missed.add(new URL(request.url()).pathname));
     anna.on('requestfinished', request => missed.delete(new URL(request.url()).pathname));
+    await anna.getByRole('button', { name: 'Открыть диалог: Boris' }).last().waitFor();
+    await anna.context().setOffline(true);
+    await openChat(anna, 'Boris');
+    await expect.poll(() => [...missed].join()).toContain('wallpaper');
+    await anna.context().setOffline(false);
+    await expect.poll(() => [...missed]).toEqual([]);
     await button(anna, 'Действия в разговоре').click();
     await button(anna, 'Полезное вместе').click();
     await button(anna, 'Сговорились').waitFor();
@@ -126,5 +131,5 @@ browserTest(
     // That of the page before is wanted no longer.
     await expect.poll(() => [...missed].filter(name => !name.includes('garden-audience'))).toEqual([]);
   },
-  { expected: /ERR_INTERNET_DISCONNECTED/ },
+  { expected: /ERR_INTERNET_DISCONNECTED|when fetching the script/ },
 );

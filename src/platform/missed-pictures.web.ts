@@ -9,15 +9,23 @@ export function fetchMissedPictures(): void {
   ImageLoader.load = (address, onLoad, onError) =>
     load(address, onLoad, event => {
       onError?.(event);
-      if (!address.startsWith(PACKAGED)) return;
-      const picture = event.target;
       // Whoever wants it no longer has taken its listeners away.
-      const ask = () => {
-        if (picture.onload) picture.src = address;
-      };
-      window.addEventListener('online', ask, { once: true });
+      fetchOnceOnline(event.target, address, ({ onload }) => onload !== null);
     });
   window.addEventListener('online', renewBackgrounds);
+}
+
+/** For an element that has just missed its picture. `isWanted` is asked when there is a network. */
+export function fetchOnceOnline(
+  picture: HTMLImageElement,
+  address: string,
+  isWanted: (picture: HTMLImageElement) => boolean,
+): void {
+  if (!address.startsWith(PACKAGED)) return;
+  const ask = () => {
+    if (isWanted(picture)) picture.src = address;
+  };
+  window.addEventListener('online', ask, { once: true });
 }
 
 let renewals = 0;

@@ -1,3 +1,4 @@
+import { fetchOnceOnline } from '@/platform/missed-pictures.web';
 import type { FillingPictureProps } from './filling-picture';
 
 /** The package's own image loads it twice, and measures itself while the list around it moves. */
@@ -12,11 +13,15 @@ export function FillingPicture({ uri, label, resizeMode = 'cover', onLoad, onErr
       role={label ? 'img' : undefined}
       aria-label={label}
       draggable={false}
-      onLoad={onLoad}
+      onLoad={({ currentTarget }) => {
+        currentTarget.style.opacity = '';
+        onLoad?.();
+      }}
       onError={({ currentTarget }) => {
         // A browser draws a frame and a torn sheet in place of a broken picture.
         currentTarget.style.opacity = '0';
         onError?.();
+        fetchOnceOnline(currentTarget, address, ({ isConnected }) => isConnected);
       }}
       style={{ ...filling, objectFit: resizeMode }}
     />
