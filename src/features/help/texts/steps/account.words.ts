@@ -17,9 +17,9 @@ export const accountSteps: HelpSteps = {
       [
         'Нажмите «Создать аккаунт». Нужны имя, логин, e-mail, телефон и пароль не короче 12 символов.',
         'Tap “Create account”. You need a name, a login, your email and a password of at least 12 characters.',
-        'Tippe auf „Konto erstellen“: Name, Login, E-Mail und ein Passwort mit mindestens 12 Zeichen.',
+        'Tippe auf „Konto erstellen“: Name, Benutzername, E-Mail und ein Passwort mit mindestens 12 Zeichen.',
         'Touchez « Créer un compte ». Il faut un nom, un identifiant, votre e-mail et un mot de passe d’au moins 12 caractères.',
-        'Tocca «Crea un account». Servono un nome, un login, la tua email e una password di almeno 12 caratteri.',
+        'Tocca «Crea un account». Servono il tuo nome, un nome utente, un’email e una password di almeno 12 caratteri.',
       ],
     ),
     step(

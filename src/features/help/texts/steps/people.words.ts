@@ -82,14 +82,14 @@ export const peopleSteps: HelpSteps = {
       [
         'Уберите кнопки с видео',
         'Hide the buttons',
-        'Blende die Tasten aus',
+        'Blende die Knöpfe aus',
         'Masquez les boutons',
         'Nascondi i pulsanti',
       ],
       [
         'Коснитесь свободного места на видео, и кнопки исчезнут. Ещё одно касание вернёт их.',
         'Tap an empty part of the video and the buttons go away. Tap again to bring them back.',
-        'Tippe auf eine freie Stelle im Video, und die Tasten verschwinden. Noch ein Tipp holt sie zurück.',
+        'Tippe auf eine freie Stelle im Video, und die Knöpfe verschwinden. Noch ein Tipp holt sie zurück.',
         'Touchez un endroit libre de la vidéo : les boutons disparaissent. Touchez encore pour les revoir.',
         'Tocca un punto libero del video e i pulsanti spariscono. Tocca di nuovo per rivederli.',
       ],
