@@ -12,6 +12,7 @@ import { loadVoice } from '@/core/storage/media/voice-store';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { ServerRequestError } from '@/net/api/client/request-errors';
+import { files } from '@/platform/files.memory';
 import { randomBytes } from '@/platform/random';
 import { secureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { SecureChatRejectedError, type SecureReceivedMessage } from '@/secure/protocol/chat/received-message';
@@ -183,6 +184,24 @@ test('a file for which the disk has no room leaves the little that there is, and
   chat.goOnAfterOutage();
   retrySecureAttachments(chat);
   expect(relay).toHaveBeenCalledTimes(2);
+});
+
+test('a photo that is here stays, however often somebody looks at it while the disk has no room for its copy', async () => {
+  const { receive, chat, find, relay } = await start();
+  const { attachment, secureMedia, part } = await sealedFile();
+  relay.mockResolvedValueOnce(part).mockRejectedValue(new ServerRequestError('Gone', 410));
+  await receive('attachment', { attachment, secureMedia });
+  await vi.waitFor(() => expect(find()).not.toHaveProperty('mediaDownload'));
+  // As after a backup was restored: that brings the parts alone.
+  device.files.clear();
+  const { beforeWrite } = files;
+  onTestFinished(() => void Object.assign(files, { beforeWrite }));
+  files.beforeWrite = uri => {
+    if (uri.includes('/media-')) throw new Error('No space left on device');
+  };
+  for (let look = 0; look < 3; look++) await expect(chat.attachmentData(find()!)).rejects.toThrow('No space');
+  files.beforeWrite = beforeWrite;
+  expect((await chat.attachmentData(find()!)).bytes).toEqual(bytes);
 });
 
 test.each([true, false])(

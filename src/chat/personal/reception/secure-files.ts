@@ -145,7 +145,7 @@ function isUpToUser(failure: unknown): boolean {
   return isDamaged || isRefusal(failure) || isDiskFull(failure);
 }
 
-function isDiskFull(failure: unknown): boolean {
+export function isDiskFull(failure: unknown): boolean {
   return failure instanceof Error && readableStorageError(failure.message) === STORAGE_FULL_NOTICE;
 }
 
