@@ -1,6 +1,6 @@
 import { temporaryFileBytes } from '@/core/storage/cache/file-size';
 import { fileNameFor } from '@/core/storage/cache/media-resource-loading';
-import { reserveTemporaryCache } from '@/core/storage/cache/temporary-cache';
+import { reserveTemporaryCache, temporaryDirectoryBytes } from '@/core/storage/cache/temporary-cache';
 import { savingModule } from '@/native/saving';
 import { files } from '@/platform/files';
 import { newCacheFile } from '@/platform/new-cache-file';
@@ -61,7 +61,8 @@ export async function copyForExternalApp(source: string, name: string): Promise<
   const remove = () => reservation.remove().catch(() => {});
   try {
     await files.borrow(source, uri);
-    reservation.commit(bytes);
+    // Nothing where it was only borrowed: for a day it would take room from the photos of the chats.
+    reservation.commit(await temporaryDirectoryBytes(folder));
   } catch (error) {
     await remove();
     throw error;

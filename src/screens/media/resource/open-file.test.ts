@@ -38,3 +38,12 @@ test('a file is saved under the name that people know', async () => {
   expect([copy.split('/').at(-1), ...rest]).toEqual(['Tickets.pdf', 'Tickets.pdf', 'application/pdf']);
   expect(await files.readText(copy)).toBe('pdf');
 });
+
+test('what a browser reads where it lies takes no room from the photos of the chats', async () => {
+  const uri = `${files.documents}media-1.bin`;
+  await files.write(uri, 'film');
+  const { bytes } = await temporaryCacheSnapshot();
+  vi.spyOn(files, 'borrow').mockResolvedValueOnce();
+  await openNativeMedia(uri, attachment);
+  expect((await temporaryCacheSnapshot()).bytes).toBe(bytes);
+});
