@@ -1,10 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { encryptLocal } from '@/core/crypto/local-sealing';
 import { device as phone, resetDevice } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
+import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
 import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { files } from '@/platform/files.memory';
+import { randomBytes } from '@/platform/random';
 import { secureInitialPeerEpoch } from '@/secure/protocol/trust/chat-context';
 import { eventually } from '../../../media/file.fixture';
 import type { MediaV2OpenManifest } from '../../../media/streaming/records';
@@ -102,6 +105,24 @@ test('an app that ended right before the last acknowledgement makes up for it', 
   second.chat.incomingVideos.mediaReceiverReady();
   await eventually(() => expect(recordsOf()).toEqual([]));
   expect(relay.calls).toEqual(['acknowledge']);
+});
+
+test('a video that the user removes before its sender has heard of it counts as received', async () => {
+  const { chat, identity, server, device, relay, header, upload, finish } = await start();
+  upload(0, 1);
+  finish();
+  const { ack } = server;
+  server.ack = () => Promise.reject(new Error('Offline'));
+  await chat.deliver(header);
+  await eventually(() => expect(chat.messages[0]!.mediaDownload).toBeUndefined());
+  await eventually(() => expect(chat.incomingVideos.mediaV2Receives.size).toBe(0));
+
+  server.ack = ack;
+  device.runtime.resource = () => Promise.reject(new Error('There is no finished copy of this video'));
+  const mark = mediaRemovedKey(identity.publicKey, server.friend.key, { from: 'peer', id: ID });
+  phone.disk.set(mark, encryptLocal(true, identity, randomBytes));
+  await chat.deliver(header);
+  expect([relay.calls.includes('acknowledge'), recordsOf()]).toEqual([true, []]);
 });
 
 test.each([

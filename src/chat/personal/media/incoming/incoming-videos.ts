@@ -1,4 +1,5 @@
 import type { PeerPacket, SealedBox } from '@/core/crypto/sealed-packets';
+import { isMediaRemoved } from '@/core/storage/media/personal-media-guards';
 import { promoteContact } from '@/model/contacts/contact-order';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { MEDIA_V2_PHONE_REQUIRED } from '@/model/messages/streaming-video-card';
@@ -284,9 +285,10 @@ export class IncomingVideos {
     }
   }
 
-  /** Fails when the file of a video that counts as received isn't there. */
-  private async assertReceivedCopy({ id, mediaV2 }: ChatMessage): Promise<void> {
+  /** Fails when the file of a video that counts as received isn't there, unless the user has removed it from this device. */
+  private async assertReceivedCopy({ id, from, mediaV2 }: ChatMessage): Promise<void> {
     const { chat } = this;
+    if (await isMediaRemoved(chat.identity.publicKey, chat.peer, { id, from })) return;
     const runtime = chat.hooks.mediaV2();
     if (!runtime || mediaV2?.state !== 'final') throw new Error(NO_COPY);
     const { digest, actualBytes: bytes } = mediaV2;
