@@ -85,9 +85,12 @@ test('a streamed video goes from where it lies', async () => {
   const { digest } = video;
   const facts = { sourceBytes: 5000, durationMs: 900, segmentDurationMs: 500, actualBytes: 1000, actualSegments: 2 };
   const mediaV2 = { v: 2, state: 'final', digest, ...facts } as const;
-  await storeChat([], undefined, [messageOf('4', { from: 'peer', attachment: video, mediaV2 })]);
-  const messages = await loadLocalChatMessages(peer);
-  await removePersonalMedia(peer, messages);
-  expect(gone).toEqual([`receive ${messages[0]!.id}`]);
+  const sent = messageOf('2', { attachment: video, mediaV2 });
+  const received = messageOf('4', { from: 'peer', attachment: video, mediaV2 });
+  await storeChat([], undefined, [sent, received]);
+  // What an app leaves that is killed right after the video was sent.
+  await keyValueStore.setItem(outgoing('media-v2-outgoing'), '{}');
+  await removePersonalMedia(peer, [sent, received]);
+  expect(gone).toEqual([`send ${sent.id}`, `receive ${received.id}`]);
   provideStreamingVideos(() => undefined);
 });

@@ -97,6 +97,10 @@ async function hasUnsent({ publicKey }: Identity, peer: string, messages: readon
   const chat = personalHistoryKeys(publicKey, peer)[2];
   const waiting = messages
     .filter(({ from }) => from === 'me')
-    .flatMap(({ id }) => [`${chat}:outbox:${id}`, `${chat}:media-v2-outgoing:${id}`]);
+    .flatMap(({ id, mediaV2 }) => [
+      `${chat}:outbox:${id}`,
+      // An app that was killed as a video had left may have kept its record.
+      ...(mediaV2?.state === 'final' ? [] : [`${chat}:media-v2-outgoing:${id}`]),
+    ]);
   return (await keyValueStore.multiGet(waiting)).some(([, packet]) => packet !== null);
 }
