@@ -8,6 +8,7 @@ type Streaming = {
   openVideo: typeof import('@/native/open-video').openVideo;
   video: import('@/native/streaming-video').StreamingVideoModule;
   dropAbandonedVideos: typeof import('@/native/stand-ins/streaming-video/abandoned').dropAbandonedVideos;
+  files: typeof import('@/platform/files').files;
 };
 declare const streaming: Streaming;
 
@@ -30,6 +31,7 @@ async function openStreaming(page: Page): Promise<void> {
     export { openVideo } from '@/native/open-video';
     export { makeClip } from './e2e/sample-clip';
     export { dropAbandonedVideos } from '@/native/stand-ins/streaming-video/abandoned';
+    export { files } from '@/platform/files';
     export const video = streamingVideoModule();`,
   );
 }
@@ -240,6 +242,23 @@ browserTest('a video that was interrupted goes on with the same segments, or beg
   await openStreaming(anna);
   await anna.evaluate(inAWeek => streaming.dropAbandonedVideos(inAWeek), Date.now() + 8 * 24 * 60 * 60 * 1000);
   await expect(resume('bb'.repeat(16))).rejects.toThrow('Исходное видео больше не хранится');
+});
+
+browserTest('a film of which the app deletes its copy is encoded to its end, and goes then', async ({ open }) => {
+  const anna = await open('Anna', BARE_PAGE);
+  await openStreaming(anna);
+  const seen = await anna.evaluate(async options => {
+    const { files, video, makeClip } = streaming;
+    const copy = `${files.cache}film.mp4`;
+    await files.copy((await makeClip(1, 64, 36)).url, copy);
+    const { producerRef } = await video.mediaV2CreateProducer(copy, options);
+    await files.remove(copy);
+    const whileEncoded = await files.info(copy);
+    await video.mediaV2ReleaseProducer(producerRef);
+    while (await files.info(copy)) await new Promise(next => setTimeout(next, 20));
+    return whileEncoded?.name;
+  }, OPTIONS);
+  expect(seen).toBe('film.mp4');
 });
 
 browserTest('segments that somebody changed on the way are refused', async ({ open }) => {

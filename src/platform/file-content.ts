@@ -70,6 +70,30 @@ export function addressOfPicked(file: File): string {
 /** Own addresses whose content lies elsewhere. */
 export const borrowed = new Map<string, File | Blob>();
 
+/** Own files that are read for long: how many do that, and what deletes the file once nobody does. */
+const inUse = new Map<string, { readers: number; remove?: () => void }>();
+
+/** A browser lets nobody read on in a file that is deleted. This one stays until the returned function is called. */
+export function holdFile(uri: string): () => void {
+  const address = canonicalAddress(uri);
+  const use = inUse.get(address) ?? { readers: 0 };
+  inUse.set(address, use);
+  use.readers++;
+  return () => {
+    use.readers--;
+    if (use.readers) return;
+    inUse.delete(address);
+    use.remove?.();
+  };
+}
+
+/** Whether somebody holds the file: then `remove` is called when nobody does any more. */
+export function removesLater(uri: string, remove: () => void): boolean {
+  const use = inUse.get(canonicalAddress(uri));
+  if (use) use.remove = remove;
+  return use !== undefined;
+}
+
 /** The content at an address: an own file, or what the user picked (a blob of this page). */
 export async function contentAt(uri: string): Promise<File | Blob | null> {
   if (isOwnAddress(uri))

@@ -8,6 +8,7 @@ import {
   isOwnAddress as isOwn,
   neededContent as needed,
   isNotFound as notFound,
+  removesLater,
 } from './file-content';
 import type { FileEntry, Files } from './files';
 import { stored } from './full-disk';
@@ -140,7 +141,9 @@ export const files: Files = {
     change(async () => {
       await folderHandle(namesOf(uri), true);
     }),
-  remove: uri => change(() => remove(uri)),
+  async remove(uri) {
+    if (!removesLater(uri, () => void files.remove(uri).catch(() => {}))) await change(() => remove(uri));
+  },
   async freeSpace() {
     const { quota = 0, usage = 0 } = await navigator.storage.estimate();
     return Math.max(0, quota - usage);

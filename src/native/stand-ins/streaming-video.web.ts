@@ -1,5 +1,6 @@
 import { hexToBytes } from '@noble/ciphers/utils.js';
 import { isIdentifier } from '@/basics/record-checks';
+import { holdFile } from '@/platform/file-content';
 import { files } from '@/platform/files';
 import type { StreamingVideoModule } from '../streaming-video';
 import { dropAbandonedVideos } from './streaming-video/abandoned';
@@ -37,7 +38,14 @@ export const streamingVideoStandIn: StreamingVideoModule = {
 
   async mediaV2CreateProducer(source, options) {
     await tidyUp();
-    return openProducer(await files.open(source), options);
+    const { url, release } = await files.open(source);
+    // It is encoded for long after its message was stored, and whoever had it deletes it then.
+    const letGo = holdFile(source);
+    const close = () => {
+      letGo();
+      release();
+    };
+    return openProducer({ url, release: close }, options);
   },
   mediaV2Begin: async ref => beginProducer(ref),
   mediaV2AbortSource: ref => dropProducer(ref, false),
