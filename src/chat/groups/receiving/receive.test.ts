@@ -273,7 +273,8 @@ test('the history is read page by page, and not more often than it changes', asy
   expect(chat.historyError).toBe('Неверная страница истории общего чата.');
 });
 
-test('a device that was off while another one of the user was on catches up at once', async () => {
+// Fewer than 50 where long ones fill the reply.
+test.each([50, 20])('a device that was off while another one was on catches up at once, by %i', async most => {
   const { chat, server, write } = await start();
   const rows: Awaited<ReturnType<typeof write>>[] = [];
   for (let id = 1; id <= 120; id++) rows.push(await write(boris, 'text', id, { text: `Text ${id}` }));
@@ -281,7 +282,7 @@ test('a device that was off while another one of the user was on catches up at o
   let there = 1;
   server.answers[HISTORY] = request => {
     const after = Number(request.query.get('after'));
-    const items = rows.slice(after, Math.min(after + 50, there));
+    const items = rows.slice(after, Math.min(after + most, there));
     return {
       ...(answer(request) as object),
       items,

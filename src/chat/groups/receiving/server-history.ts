@@ -79,11 +79,13 @@ async function fetchHistory(chat: GroupConversation, direction: Direction): Prom
   if (!isHistoryPage(page, chat.epoch)) throw new Error('Неверная страница истории общего чата.');
   if (hub.deliverySnapshot) await chat.applyDeletionSnapshot(deletionsAfter, page.deletions);
   if (isIntegerWithin(page.retentionDays, 1)) hub.retentionDays = page.retentionDays;
+  const known = chat.messages;
   // Without a cursor the newest rows come, whatever was read before.
   await chat.ingestArchive(page.items, page, cursor ? direction : 'initial');
+  // Of long rows, as those for very many members, fewer fit into a reply. What the inbox has brought is no news here.
+  const mayHaveMore = page.items.length >= ROWS_ASKED || chat.messages !== known;
   if (isInitial || chat.visible || direction === 'before') await chat.syncReadStatus();
-  const isFull = page.items.length >= ROWS_ASKED;
-  if (direction === 'after' && cursor && isFull && (chat.history?.after ?? 0) > cursor) readOn(chat);
+  if (direction === 'after' && cursor && mayHaveMore && (chat.history?.after ?? 0) > cursor) readOn(chat);
   else chat.historyLastSync = Date.now();
 }
 
