@@ -511,10 +511,16 @@ it('what can’t leave now isn’t what nobody will ever take', async () => {
   const block = (blocked: boolean) => boris.person.post('/api/blocks', { peer: anna.account, blocked });
   await block(true);
   await anna.say(room, 'Hello');
-  expect(anna.coordinator.isRefused(room)).toBe(true);
+  const { append } = anna.relay;
+  const meanwhile: boolean[] = [];
+  anna.relay.append = request => {
+    meanwhile.push(anna.coordinator.isRefused(room));
+    return append(request);
+  };
+  await anna.synchronize();
+  expect([meanwhile[0], anna.coordinator.isRefused(room)]).toEqual([true, true]);
 
   await block(false);
-  const { append } = anna.relay;
   anna.relay.append = async () => {
     throw new ServerRequestError('Too many', 429);
   };

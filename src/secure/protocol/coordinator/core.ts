@@ -51,7 +51,7 @@ export class CoordinatorCore {
   /** Why a room takes no new work. */
   readonly deliveryBlocks = new Map<string, string>();
   /** Rooms for which the relay wouldn't take what waits, when it was offered last. */
-  readonly refusedRooms = new Set<string>();
+  refusedRooms: ReadonlySet<string> = new Set();
   /** The state of each room that its lifecycle was last moved on in. */
   readonly lifecycleEpochs = new Map<string, string>();
   /** The state of the engine in which all lifecycles were moved on: there is nothing to do in it. */

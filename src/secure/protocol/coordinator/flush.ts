@@ -25,16 +25,28 @@ type Round = {
   held: Set<string>;
   /** Single messages that do. */
   retained: Set<string>;
+  /** Rooms for which the relay wouldn't take something. */
+  refused: Set<string>;
   offers: number;
 };
 
 /** Carries everything that waits in the engine to the relay. A room in trouble doesn't hold up the others. */
 export async function flushLocked(core: CoordinatorCore): Promise<void> {
-  core.refusedRooms.clear();
+  const refused = new Set<string>();
+  try {
+    await carryAll(core, refused);
+  } finally {
+    // Whoever asks meanwhile hears how the last round ended.
+    core.refusedRooms = refused;
+  }
+}
+
+async function carryAll(core: CoordinatorCore, refused: Set<string>): Promise<void> {
   const held = await drainRecoveryArchiveLocked(core);
   await core.drainArchiveLocked();
   const status = await core.device();
-  const round: Round = { core, status, heads: new RoomHeads(core, status), held, retained: new Set(), offers: 0 };
+  const heads = new RoomHeads(core, status);
+  const round: Round = { core, status, heads, held, retained: new Set(), refused, offers: 0 };
   for (let pass = 0; pass < MOST_PASSES; pass++) {
     let jobs = await pendingForFlushLocked(round);
     if (jobs.length === 0) {
@@ -90,7 +102,7 @@ async function deliver(round: Round, job: QueuedOutboxJob): Promise<void> {
     core.deliveryBlocks.delete(job.conversation);
   } else if (!(await retireTerminalApplicationLocked(core, status, job, metadata.lifecycle))) {
     round.held.add(job.conversation);
-    core.refusedRooms.add(job.conversation);
+    round.refused.add(job.conversation);
   }
 }
 
@@ -98,7 +110,7 @@ function isClosing({ kind }: QueuedOutboxJob, { lifecycle }: SecureMetadata): bo
   return kind === 'application' && lifecycle?.action === 'close';
 }
 
-async function createRoom({ core, status, heads, held }: Round, job: QueuedOutboxJob, genesis: SecureGenesis) {
+async function createRoom({ core, status, heads, held, refused }: Round, job: QueuedOutboxJob, genesis: SecureGenesis) {
   const { conversation: room, id, queueId } = job;
   try {
     await core.relay.create(genesis);
@@ -116,7 +128,7 @@ async function createRoom({ core, status, heads, held }: Round, job: QueuedOutbo
       await core.archive.failed?.(failure).catch(() => core.assertOpen());
     }
     held.add(room);
-    core.refusedRooms.add(room);
+    refused.add(room);
     return false;
   }
   core.assertOpen();
