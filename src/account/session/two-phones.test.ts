@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
-import { listContacts, saveContact } from '@/model/contacts/contact-list';
+import { listContacts, saveContact, saveSharedContact } from '@/model/contacts/contact-list';
 import type { Contact } from '@/model/contacts/contact-record';
+import { reconcileContactRemovals } from '@/model/contacts/contact-removal';
 import { loadOwnProfilePhoto, saveOwnProfilePhoto } from '@/model/contacts/own-profile/photo';
 import { loadSettings, saveSettings } from '@/model/contacts/own-profile/settings';
 import { accountServerBeforeEach, PASSWORD, register, takePhone } from '../account.fixture';
@@ -147,4 +148,36 @@ test('a new name reaches contacts who got the earlier one with a photo that the 
   const { displayName, profileRevision } = (await loadSettings())!;
   expect(displayName).toBe('Аня');
   expect(profileRevision).toBeGreaterThan((await loadOwnProfilePhoto(await getIdentity()))!.revision);
+});
+
+test('somebody who was removed on one phone and met anew on the other is still there after the next sign-in', async () => {
+  const { login } = await register(server);
+  const publicKey = 'b'.repeat(64);
+  const [before, anew] = ['1', '2'].map(digit => digit.repeat(32)) as [string, string];
+  const met = (pairEpoch: string) => ({ publicKey, name: 'Борис', pairEpoch });
+  const paired = (epoch: string, active: boolean, revision: number) =>
+    reconcileContactRemovals([{ peer: publicKey, epoch, active, revision }]);
+  await paired(before, true, 1);
+  await saveSharedContact(met(before));
+  await syncAccount();
+  const first = await takePhone();
+  await signIn(login, PASSWORD);
+  await saveContact({ publicKey: 'c'.repeat(64), name: 'Вера', mode: 'vps-relay' });
+  await syncAccount();
+
+  // The other phone has changed the copy: this one can't save its own until the next sign-in.
+  const second = await takePhone(first);
+  await saveContact({ publicKey: 'd'.repeat(64), name: 'Глеб', mode: 'vps-relay' });
+  await expect(syncAccount()).rejects.toThrow('Копия аккаунта уже обновлена другим устройством.');
+
+  const waiting = await takePhone(second);
+  await paired(before, false, 2);
+  await syncAccount();
+
+  await takePhone(waiting);
+  await paired(before, false, 2);
+  await paired(anew, true, 3);
+  await saveSharedContact(met(anew));
+  await signIn(login, PASSWORD);
+  expect((await listContacts()).map(({ name }) => name).sort()).toEqual(['Борис', 'Вера', 'Глеб']);
 });

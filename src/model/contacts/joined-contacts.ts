@@ -16,12 +16,14 @@ export function joinContacts(
   const own = byKey(here);
   const others = byKey(there);
   const known = copies.map(byKey);
-  const isRemoved = (key: string) => known.length > 0 && known.every(copy => copy.has(key));
-  const added = here.filter(({ publicKey }) => !others.has(publicKey) && !isRemoved(publicKey));
+  // Whoever was removed and met anew has another pairing than in the copies.
+  const isRemoved = ({ publicKey, pairEpoch }: Contact) =>
+    known.length > 0 && known.every(copy => copy.has(publicKey) && copy.get(publicKey)!.pairEpoch === pairEpoch);
+  const added = here.filter(contact => !others.has(contact.publicKey) && !isRemoved(contact));
   const shared = there.flatMap(contact => {
     const { publicKey } = contact;
     const same = own.get(publicKey);
-    if (!same) return isRemoved(publicKey) ? [] : [contact];
+    if (!same) return isRemoved(contact) ? [] : [contact];
     return [
       joinContact(
         same,
