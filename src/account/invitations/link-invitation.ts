@@ -118,7 +118,7 @@ export async function join(
 export async function addLinkedContact({ publicKey, name }: { publicKey: string; name: string }): Promise<Contact> {
   const known = (await listContacts()).find(contact => contact.publicKey === publicKey);
   if (known) return known;
-  const contact: Contact = { publicKey, name, mode: MODE };
+  const contact: Contact = { publicKey, name, nameIsCustom: false, mode: MODE };
   await saveContact(contact);
   return contact;
 }

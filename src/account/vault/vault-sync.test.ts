@@ -5,6 +5,7 @@ import { promoteContact } from '@/model/contacts/contact-order';
 import { applyContactProfile } from '@/model/contacts/published-profile';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { accountServerBeforeEach, PASSWORD, register, takePhone } from '../account.fixture';
+import { addLinkedContact } from '../invitations/link-invitation';
 import { signIn } from '../session/sign-in';
 import { readAccount } from './account-record';
 import { backupStatus, startBackgroundUpload } from './background-upload';
@@ -59,11 +60,13 @@ test('what all phones learn by themselves keeps none of them from saving what is
   const { login } = await register(server);
   await saveSharedContact(person('b'));
   await saveSharedContact(person('c'));
+  const linked = await addLinkedContact(person('e'));
   await syncAccount();
   const first = await takePhone();
   await signIn(login, PASSWORD);
   await promoteContact(person('c').publicKey);
   await applyContactProfile(person('b').publicKey, { name: 'Boris', revision: 1, previousNames: [] }, undefined);
+  await applyContactProfile(linked.publicKey, { name: 'Emma', revision: 1, previousNames: [linked.name] }, undefined);
   await syncAccount();
   expect(uploads()).toBe(1);
 
