@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
+import { setPairState } from '@/core/storage/history/pair-state';
 import { listContacts, saveContact, saveSharedContact } from '@/model/contacts/contact-list';
 import type { Contact } from '@/model/contacts/contact-record';
 import { reconcileContactRemovals } from '@/model/contacts/contact-removal';
@@ -150,13 +151,14 @@ test('a new name reaches contacts who got the earlier one with a photo that the 
   expect(profileRevision).toBeGreaterThan((await loadOwnProfilePhoto(await getIdentity()))!.revision);
 });
 
+const boris = 'b'.repeat(64);
+const [before, anew] = ['1', '2'].map(digit => digit.repeat(32)) as [string, string];
+const met = (pairEpoch: string) => ({ publicKey: boris, name: 'Борис', pairEpoch });
+const paired = (epoch: string, active: boolean, revision: number) =>
+  reconcileContactRemovals([{ peer: boris, epoch, active, revision }]);
+
 test('somebody who was removed on one phone and met anew on the other is still there after the next sign-in', async () => {
   const { login } = await register(server);
-  const publicKey = 'b'.repeat(64);
-  const [before, anew] = ['1', '2'].map(digit => digit.repeat(32)) as [string, string];
-  const met = (pairEpoch: string) => ({ publicKey, name: 'Борис', pairEpoch });
-  const paired = (epoch: string, active: boolean, revision: number) =>
-    reconcileContactRemovals([{ peer: publicKey, epoch, active, revision }]);
   await paired(before, true, 1);
   await saveSharedContact(met(before));
   await syncAccount();
@@ -180,4 +182,32 @@ test('somebody who was removed on one phone and met anew on the other is still t
   await saveSharedContact(met(anew));
   await signIn(login, PASSWORD);
   expect((await listContacts()).map(({ name }) => name).sort()).toEqual(['Борис', 'Вера', 'Глеб']);
+});
+
+test('somebody whom the other phone has met anew stays in the account while this one has yet to hear of that', async () => {
+  const { login } = await register(server);
+  await paired(before, true, 1);
+  await saveSharedContact(met(before));
+  await syncAccount();
+  const first = await takePhone();
+  await signIn(login, PASSWORD);
+  await paired(before, false, 2);
+  await paired(anew, true, 3);
+  await saveSharedContact(met(anew));
+  await syncAccount();
+
+  const second = await takePhone(first);
+  await setPairState((await getIdentity()).publicKey, boris, {
+    epoch: before,
+    active: true,
+    cleaned: true,
+    revision: 1,
+  });
+  await signIn(login, PASSWORD);
+  expect(await listContacts()).toEqual([]);
+  await syncAccount();
+  await takePhone(second);
+  await paired(anew, true, 3);
+  await saveContact({ publicKey: 'c'.repeat(64), name: 'Вера', mode: 'vps-relay' });
+  await syncAccount();
 });

@@ -8,7 +8,7 @@ import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { parseIdentity } from '@/core/crypto/profile/session-records';
 import { contactsKey, invitationProgressKey, SETTINGS_KEY, serverAccessKey } from '@/core/crypto/profile/stored-keys';
 import { type AccountSettings, parseSettings } from '@/core/formats/account-settings';
-import { listContacts } from '@/model/contacts/contact-list';
+import { listLastingContacts } from '@/model/contacts/contact-list';
 import { type Contact, checkContacts } from '@/model/contacts/contact-record';
 import { accountCryptoModule } from '@/native/account-crypto-module';
 import { deviceTokenKey } from '@/net/api/access/device-token';
@@ -72,7 +72,7 @@ export async function snapshot(settings: AccountSettings, url: string, fallbackT
   const identity = await getIdentity();
   const token = (await readDeviceToken(identity, url)) ?? fallbackToken;
   if (token === undefined) throw new Error('Сначала подключите аккаунт.');
-  const contacts = (await listContacts()).map(({ photo: _, photoIsCustom: __, ...contact }) => contact);
+  const contacts = (await listLastingContacts()).map(({ photo: _, photoIsCustom: __, ...contact }) => contact);
   const progress = await keyValueStore.getItem(invitationProgressKey(identity.publicKey));
   const invitationProgress = progress === null ? [] : checkInvitationProgress(decryptLocal(progress, identity));
   const recoveryKey = (await readAccount())?.recoveryKey;

@@ -106,6 +106,25 @@ function shownContacts({ publicKey: owner }: Identity, contacts: Contact[]): Con
 /** The contacts of the signed-in profile, as copies. The order in which they are shown is `sortContacts`'. */
 export async function listContacts(): Promise<Contact[]> {
   const identity = await getIdentity();
+  const contacts = shownContacts(identity, await readContacts(identity));
+  const testing = contacts.filter(contact => contact.testSlot !== undefined).map(contact => contact.publicKey);
+  for (let start = 0; start < testing.length; start += TESTING_KEYS_AT_ONCE) {
+    rememberTestingContactKeys(testing.slice(start, start + TESTING_KEYS_AT_ONCE));
+  }
+  return contacts;
+}
+
+/** All but those of ended pairings: also whom another phone has met anew, and of whom the server has yet to tell here. */
+export async function listLastingContacts(): Promise<Contact[]> {
+  const identity = await getIdentity();
+  const contacts = await readContacts(identity);
+  return contacts.filter(({ publicKey, pairEpoch }) => {
+    const pair = pairState(identity.publicKey, publicKey);
+    return !pair || pair.active || pair.epoch !== pairEpoch;
+  });
+}
+
+async function readContacts(identity: Identity): Promise<Contact[]> {
   const key = contactsKey(identity.publicKey);
   const stored = await keyValueStore.getItem(key);
   if (!stored) {
@@ -115,12 +134,7 @@ export async function listContacts(): Promise<Contact[]> {
     }
     return [];
   }
-  const contacts = shownContacts(identity, openContacts(identity, stored));
-  const testing = contacts.filter(contact => contact.testSlot !== undefined).map(contact => contact.publicKey);
-  for (let start = 0; start < testing.length; start += TESTING_KEYS_AT_ONCE) {
-    rememberTestingContactKeys(testing.slice(start, start + TESTING_KEYS_AT_ONCE));
-  }
-  return contacts;
+  return openContacts(identity, stored);
 }
 
 /** Adds a contact, or updates the known one as `updatedContact` says. */
