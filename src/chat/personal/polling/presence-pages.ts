@@ -22,7 +22,7 @@ type PresencePage = {
 };
 
 const LAST_OFFSET = 8191;
-/** Without news for so long, nobody on a later page counts as there. */
+/** Without news for so long nobody counts as there: they are on a later page, or the server says no more of them. */
 const FRESH_MS = 16_000;
 const PAGES_PAUSE_MS = 45_000;
 
@@ -48,8 +48,8 @@ export class PresencePages {
     this.version = version;
     if (!page) return hasNews;
     const { peers, serverTime, next } = page;
-    if (next !== undefined && this.forgetSilent()) hasNews = true;
     if (this.applyPresencePage(peers, serverTime)) hasNews = true;
+    if (this.forgetSilent()) hasNews = true;
     if (version !== undefined && next !== undefined) this.readRemainingPresence(this.hub.api!, version, next);
     return hasNews;
   }

@@ -44,3 +44,19 @@ test('an older page changes nothing, and the same news draws nothing', async () 
   expect(hub.presence.get(peer)).toBe(shown);
   expect(shown).toMatchObject({ state: 'online', serverTime: 6 });
 });
+
+test('who is online and of whom the server says no more, as after a block, counts as there only for a moment', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const hub = await startedHub();
+  const [gone, there] = ['a', 'b'].map(letter => addDialog(hub, letter).peer);
+  const take = (...letters: string[]) =>
+    hub.presencePages.takeFirstPage({
+      ...{ audienceVersion: 'v', serverTime: Date.now(), isLast: true },
+      peers: letters.map(letter => entry(letter)),
+    });
+  take('a', 'b');
+  vi.setSystemTime(Date.now() + 20_000);
+  expect([take('b'), take('b')]).toEqual([true, false]);
+  expect([gone, there].map(peer => hub.presence.get(peer!)?.state)).toEqual(['unknown', 'online']);
+  vi.useRealTimers();
+});
