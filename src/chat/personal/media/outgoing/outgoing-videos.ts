@@ -52,7 +52,7 @@ export class OutgoingVideos {
     for (const { id, from, deleted, status, mediaV2 } of chat.messages) {
       const isStuck = from === 'me' && !deleted && status === 'delivered' && mediaV2?.state === 'open';
       if (isStuck && !chat.messageRetries.has(id)) {
-        this.resumes(id, () => finishDelivered(chat, id)).catch(() => {});
+        this.resumes(id, () => finishDelivered(this, id)).catch(() => {});
       }
     }
   }
@@ -86,9 +86,11 @@ export class OutgoingVideos {
   }
 }
 
-async function finishDelivered(chat: ChatCore, id: string): Promise<void> {
+async function finishDelivered({ chat, mediaV2Jobs }: OutgoingVideos, id: string): Promise<void> {
   const record = await loadMediaV2Resume(chat, id);
-  if (record?.final) await finishEncoded(chat, id, { ...record, final: record.final });
+  if (!record?.final) return;
+  await finishEncoded(chat, id, { ...record, final: record.final });
+  await mediaV2Jobs.get(id)?.finish();
 }
 
 async function resume(videos: OutgoingVideos, id: string): Promise<void> {

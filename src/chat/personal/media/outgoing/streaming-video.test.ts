@@ -48,6 +48,22 @@ test('a video is sent, and its record goes', async () => {
   expect([relay.state, device.film.told.at(-1), recordsOf()]).toEqual(['final', 'release', []]);
 });
 
+test('a video that the server had whole by the next attempt takes no room for its sending any more', async () => {
+  const { chat, relay, server, device } = await start();
+  const { finalizeMediaV2, startMediaV2 } = server;
+  server.finalizeMediaV2 = async (...rest) => {
+    await finalizeMediaV2(...rest);
+    server.startMediaV2 = () => Promise.reject(new Error('The network is gone'));
+    throw new Error('The network is gone');
+  };
+  await expect(chat.sendStreamingVideo({ source: picked })).rejects.toThrow('The network is gone');
+  expect([relay.state, device.film.told.at(-1)]).toEqual(['final', 'pause']);
+  server.startMediaV2 = startMediaV2;
+  await chat.retry(chat.messages[0]!.id);
+  expect(chat.messages).toMatchObject([{ status: 'queued', mediaV2: { state: 'final' } }]);
+  expect(device.film.told.at(-1)).toBe('release');
+});
+
 test('nothing is left of a video that could not be stored', async () => {
   const { chat, device } = await start();
   device.beforeKey = async () => {
@@ -162,7 +178,7 @@ test.each([
 );
 
 test('a video is finished by the receipt of the peer when the answer of the server was lost', async () => {
-  const { chat, relay, friend, identity } = await start();
+  const { chat, relay, device, friend, identity } = await start();
   relay.onFinalize = async () => {
     relay.state = 'open';
     throw new Error('The server is gone');
@@ -172,7 +188,7 @@ test('a video is finished by the receipt of the peer when the answer of the serv
   relay.state = 'delivered';
   await chat.deliver(friend.envelope(friend.packet(identity.publicKey, 'receipt', { messageId: id })));
   await eventually(() => expect(chat.messages).toMatchObject([{ status: 'delivered', mediaV2: { state: 'final' } }]));
-  await eventually(() => expect(recordsOf()).toEqual([]));
+  await eventually(() => expect([recordsOf(), device.film.told.at(-1)]).toEqual([[], 'release']));
 });
 
 test.each([

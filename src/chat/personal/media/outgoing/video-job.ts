@@ -1,4 +1,5 @@
 import { followSignals, isAbortError } from '@/basics/abort';
+import { quietly } from '@/basics/quietly';
 import { failureText } from '@/core/i18n/failure-text';
 import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
 import { sameRecord } from '@/model/messages/history-lists';
@@ -37,6 +38,8 @@ export type MediaV2Job = {
   run(): Promise<void>;
   /** The message is being deleted, or the chat closes: ends the attempt that is running. */
   cancel(): void;
+  /** All of it has left, perhaps in an earlier attempt: what the device held for the sending goes. The own copy stays. */
+  finish(): Promise<void>;
 };
 
 type CancelMark = Pick<MediaV2OutgoingResume, 'terminalCancelPending' | 'cancelled'>;
@@ -74,6 +77,10 @@ export function createMediaV2Job(videos: OutgoingVideos, video: OutgoingVideo): 
       isDeleted = !chat.closed;
       running?.abort();
     },
+    async finish() {
+      videos.mediaV2Jobs.delete(id);
+      await quietly(() => video.producer.release?.(id));
+    },
   };
   videos.mediaV2Jobs.set(id, job);
   return job;
@@ -91,8 +98,8 @@ async function sendVideo(videos: OutgoingVideos, video: OutgoingVideo, signal: A
     await storeResult(chat, video, result);
     await removeMediaV2Resume(chat, id);
     progress.finish();
-    mediaV2Jobs.delete(id);
     freeLane(chat, id);
+    await mediaV2Jobs.get(id)?.finish();
   } catch (error) {
     progress.fail();
     if (chat.messageSendQueue.deferPending(id)) chat.flushOutbox();
