@@ -4,10 +4,22 @@ import { expect, test } from 'vitest';
 import { createKeptRecord } from '@/basics/use-part';
 import { encodeChallenge } from '@/model/activities/challenge/packet';
 import { createChallengePlan } from '@/model/activities/challenge/steps';
-import type { ChatMessage } from '@/model/messages/message-records';
+import { encodeExperiment } from '@/model/activities/experiment/packet';
+import { createExperiment } from '@/model/activities/experiment/steps';
+import type { ChatMessage, ReplyReference } from '@/model/messages/message-records';
 import { type QuotedChat, QuotedChatContext, replyReference, useTrueQuote } from './quoted-message';
 
 const [anna, boris] = ['a'.repeat(64), 'b'.repeat(64)] as const;
+
+/** What the quote of `reply` says in a chat that has these messages. */
+function quoteOf(reply: ReplyReference, messages: readonly ChatMessage[]): string {
+  const messageOf: QuotedChat['messageOf'] = ({ id }) => messages.find(message => message.id === id);
+  const chat = createKeptRecord<QuotedChat>({ messageOf, nameOf: () => '' });
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <QuotedChatContext.Provider value={chat}>{children}</QuotedChatContext.Provider>
+  );
+  return renderHook(() => useTrueQuote(reply), { wrapper }).result.current.text;
+}
 
 test('a quote of a challenge says its title, whatever the reply lets it say', () => {
   const people = { owner: anna, participants: [anna, boris] };
@@ -21,14 +33,19 @@ test('a quote of a challenge says its title, whatever the reply lets it say', ()
   const photo = { name: 'a.jpg', mime: 'image/jpeg', bytes: 9, parts: 1, digest: anna, kind: 'image' } as const;
   const attachment = { ...photo, caption: encodeChallenge(plan) };
   const message: ChatMessage = { id: '1'.repeat(32), from: 'me', text: 'Фото', time: 1, status: 'sent', attachment };
-  const chat = createKeptRecord<QuotedChat>({
-    messageOf: ({ id }) => (id === message.id ? message : undefined),
-    nameOf: () => '',
-  });
-  const wrapper = ({ children }: { children: ReactNode }) => (
-    <QuotedChatContext.Provider value={chat}>{children}</QuotedChatContext.Provider>
-  );
   const reply = replyReference(message, anna);
-  for (const text of [reply.text, 'I give up'])
-    expect(renderHook(() => useTrueQuote({ ...reply, text }), { wrapper }).result.current.text).toBe('Sunset');
+  for (const text of [reply.text, 'I give up']) expect(quoteOf({ ...reply, text }, [message])).toBe('Sunset');
+});
+
+test('a quote of a plan calls it as the app does, also when it is long, or gone', () => {
+  const people = [{ publicKey: anna }, { publicKey: boris }];
+  const planOf = (tasks: readonly string[]): ChatMessage => {
+    const text = encodeExperiment(createExperiment('surprise', 'Birthday', '', tasks, people, anna));
+    return { id: '1'.repeat(32), from: 'me', text, time: 1, status: 'sent' };
+  };
+  const short = planOf(['Cake']);
+  const long = planOf(['a', 'b', 'c', 'd', 'e'].map(letter => letter.repeat(100)));
+  const name = /^🌱 Co-conspirators\nBirthday\n/;
+  expect(quoteOf(replyReference(short, anna), [])).toMatch(name);
+  expect(quoteOf(replyReference(long, anna), [long])).toMatch(name);
 });

@@ -6,7 +6,7 @@ import { parseVoiceDiscussionQuote } from '@/core/formats/voice-discussion.words
 import { t } from '@/core/i18n/language';
 import { challengeMessage } from '@/model/activities/challenge/packet';
 import { challengeDisplayText } from '@/model/activities/challenge/presentation';
-import { previewText, readableText } from '@/model/activities/packet-text';
+import { previewText } from '@/model/activities/packet-text';
 import { parsePhotoPointAction, quotableText } from '@/model/activities/photo-point/texts';
 import type { AnyMessage, MessageRef, ReplyReference } from '@/model/messages/message-records';
 
@@ -52,14 +52,15 @@ export function useTrueQuote(reply: ReplyReference, answer?: AnyMessage): ReplyR
   // Where it is on the photo is written for the app.
   const isPlace = !!(parsePhotoPointQuote(reply.text) ?? parsePhotoPointAction(reply.text));
   const topic = answer && photoQuestion(answer)?.topic;
-  const part = isPlace ? `📍 ${topic ?? t('Покажи где')}` : readableText(reply.text);
+  const part = isPlace ? `📍 ${topic ?? t('Покажи где')}` : previewText(reply.text);
   if (!quoted || quoted.deleted) return { ...reply, text: part };
-  const own = replyReference(quoted, reply.author);
+  // Of a long text, a reply has only the beginning: what the app reads in it may be missing there.
+  const own = replyReference({ ...quoted, text: previewText(quoted.text) }, reply.author);
   const isAboutPart = (quoted.attachment && isPlace) || parseVoiceDiscussionQuote(reply.text) !== undefined;
   return {
     ...pictured(quoted, reply.thumbnail),
     ...own,
-    text: isAboutPart ? part : (stepText(quoted) ?? previewText(own.text)),
+    text: isAboutPart ? part : (stepText(quoted) ?? own.text),
   };
 }
 
