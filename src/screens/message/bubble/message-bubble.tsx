@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useContext, useMemo } from 'react';
+import { Fragment, memo, type ReactNode, useContext, useMemo } from 'react';
 import { StyleSheet, View, type ViewProps, type ViewStyle } from 'react-native';
 import { usePart } from '@/basics/use-part';
 import { language, t } from '@/core/i18n/language';
@@ -60,6 +60,7 @@ export const MessageBubble = memo(function MessageBubble(given: MessageBubblePro
     ...corners,
   };
   const hasStatus = kind.own && showDeliveryStatus;
+  const Head = kind.filled && (kind.authorShown || message.forwarded || message.replyTo) ? HeadOfFilled : Fragment;
   const metaLine = (box?: ViewProps) => (
     <MetaLine
       message={message}
@@ -79,17 +80,19 @@ export const MessageBubble = memo(function MessageBubble(given: MessageBubblePro
           <Icon name="check" size={14} color="#ffffff" />
         </View>
       )}
-      {kind.authorShown && (
-        <AuthorLine
-          name={props.authorName!}
-          color={props.authorColor}
-          message={message}
-          kind={kind}
-          onPress={props.onAuthorPress}
-        />
-      )}
-      {message.forwarded && <ForwardedMark isOnPicture={kind.singleVisualMedia} />}
-      {message.replyTo && <Quote {...props} reply={message.replyTo} isOnPicture={kind.singleVisualMedia} />}
+      <Head>
+        {kind.authorShown && (
+          <AuthorLine
+            name={props.authorName!}
+            color={props.authorColor}
+            message={message}
+            kind={kind}
+            onPress={props.onAuthorPress}
+          />
+        )}
+        {message.forwarded && <ForwardedMark isOnPicture={kind.singleVisualMedia} />}
+        {message.replyTo && <Quote {...props} reply={message.replyTo} isOnPicture={kind.singleVisualMedia} />}
+      </Head>
       {message.attachment ? (
         <AttachmentFrame
           {...props}
@@ -123,6 +126,11 @@ export const MessageBubble = memo(function MessageBubble(given: MessageBubblePro
     </PlainView>
   );
 });
+
+/** What stands above a map keeps off the edges, which the map itself reaches. */
+function HeadOfFilled({ children }: { children: ReactNode }) {
+  return <PlainView style={styles.headOfFilled}>{children}</PlainView>;
+}
 
 function ForwardedMark({ isOnPicture }: { isOnPicture: boolean }) {
   useLanguage();
@@ -284,6 +292,7 @@ const styles = StyleSheet.create({
     borderColor: '#ffffff',
     borderRadius: chatUiSize(11),
   },
+  headOfFilled: { paddingTop: chatUiSize(5), paddingHorizontal: chatUiSize(11) },
   forwarded: { flexDirection: 'row', alignItems: 'center', gap: chatUiSize(4), marginBottom: chatUiSize(2) },
   untouchable: { pointerEvents: 'none' },
   emojiBox: { width: chatUiSize(94), height: chatUiSize(76), alignItems: 'center', justifyContent: 'center' },
