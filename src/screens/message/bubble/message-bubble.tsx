@@ -116,12 +116,12 @@ export const MessageBubble = memo(function MessageBubble(given: MessageBubblePro
       {/* A photo has its own menu for that. */}
       {open && message.attachment?.kind !== 'image' && !props.previewContent && !filling && <OpenTool onPress={open} />}
       {groupReactions?.length ? (
-        <GroupReactions reactions={groupReactions} onPress={props.onReactionPress} />
+        <GroupReactions reactions={groupReactions} onPress={props.onReactionPress} isInset={kind.filled} />
       ) : (
         !groupReactions &&
         !kind.album &&
         'reactions' in message &&
-        message.reactions && <PersonalReactions reactions={message.reactions} />
+        message.reactions && <PersonalReactions reactions={message.reactions} isInset={kind.filled} />
       )}
     </PlainView>
   );

@@ -11,13 +11,18 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import type { ReactionCount } from './bubble-props';
 
+type InsetProps = {
+  /** What they stand below reaches the edges. */
+  isInset?: boolean;
+};
+
 /** The emoji under a personal message, and who chose them. */
-export function PersonalReactions({ reactions: { me, peer } }: { reactions: MessageReactions }) {
+export function PersonalReactions({ reactions: { me, peer }, isInset }: { reactions: MessageReactions } & InsetProps) {
   useLanguage();
   const chosen = REACTIONS.filter(emoji => me?.emoji === emoji || peer?.emoji === emoji);
   if (!chosen.length) return null;
   return (
-    <PlainView style={styles.row}>
+    <PlainView style={[styles.row, isInset && styles.inset]}>
       {chosen.map(emoji => {
         const isMine = me?.emoji === emoji;
         const isBoth = isMine && peer?.emoji === emoji;
@@ -38,16 +43,16 @@ export function PersonalReactions({ reactions: { me, peer } }: { reactions: Mess
   );
 }
 
-type GroupReactionsProps = {
+type GroupReactionsProps = InsetProps & {
   reactions: readonly ReactionCount[];
   onPress: ((emoji: ReactionValue) => void) | undefined;
 };
 
 /** The emoji under a group message; a press tells who chose one. */
-export function GroupReactions({ reactions, onPress }: GroupReactionsProps) {
+export function GroupReactions({ reactions, onPress, isInset }: GroupReactionsProps) {
   const message = useContext(MessageMediaActionContext);
   return (
-    <PlainView style={styles.row}>
+    <PlainView style={[styles.row, isInset && styles.inset]}>
       {reactions.map(({ emoji, count, mine, pending }) => (
         <PlainPress
           key={emoji}
@@ -90,6 +95,7 @@ const looks = themedStyles(() => ({
 
 const styles = StyleSheet.create({
   row: { flexDirection: 'row', flexWrap: 'wrap', gap: chatUiSize(5), marginTop: chatUiSize(4) },
+  inset: { paddingHorizontal: chatUiSize(9), paddingBottom: chatUiSize(7) },
   chip: {
     flexDirection: 'row',
     alignItems: 'center',
