@@ -62,5 +62,6 @@ function ownReactions(message: AnyMessage): ReactionCount[] {
 const styles = StyleSheet.create({
   tile: { flex: 1 },
   square: { width: '100%', aspectRatio: 1 },
-  reactions: { position: 'absolute', left: chatUiSize(4), right: chatUiSize(4), bottom: chatUiSize(4) },
+  // Below them stands how large the photo is.
+  reactions: { position: 'absolute', left: chatUiSize(4), right: chatUiSize(4), bottom: chatUiSize(24) },
 });

@@ -1,0 +1,23 @@
+import { render, screen } from '@testing-library/react';
+import { expect, test } from 'vitest';
+import type { ChatMessage } from '@/model/messages/message-records';
+import { AlbumTile } from './album-tile';
+
+/** How far above the photo's lower edge something begins that is placed there. */
+function bottomOf(inner: Element): number {
+  for (let part: Element | null = inner; part; part = part.parentElement) {
+    const { position, bottom } = getComputedStyle(part);
+    if (position === 'absolute' && bottom) return Number.parseFloat(bottom);
+  }
+  return 0;
+}
+
+test('a reaction to a photo of an album leaves in sight how large that is', () => {
+  const attachment = { name: 'a.jpg', mime: 'image/jpeg', bytes: 2048, parts: 1, digest: '1', kind: 'image' } as const;
+  const message: ChatMessage = { id: '1', from: 'peer', text: '', time: 1, status: 'delivered', attachment };
+  const reactions = [{ emoji: '❤️', count: 1, mine: true, pending: false }] as const;
+  render(<AlbumTile message={message} bindings={{ reactions }} peerKey={undefined} mediaSource={undefined} />);
+  const size = screen.getByText(/^2/);
+  const top = bottomOf(size) + Number.parseFloat(getComputedStyle(size).fontSize);
+  expect(bottomOf(screen.getByRole('button', { name: '❤️: 1' }))).toBeGreaterThan(top);
+});
