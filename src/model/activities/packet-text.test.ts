@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { keyOf } from '@/basics/numbered-ids.fixture';
 import { isExactRecord } from '@/basics/record-checks';
+import { attachmentLabel } from '@/core/formats/attachment';
 import { applyLanguage, type Language } from '@/core/i18n/language';
 import type { ChatMessage, MessageRef } from '../messages/message-records';
 import {
@@ -89,6 +90,13 @@ test.each<[Language, string, string]>([
   const names = ['Соучастники · Co-conspirators', 'Действие вместе · Together activity'];
   const shown = names.map(name => previewText(`🌱 ${name}\nLake · Rome\n\n[RIVU:EXPERIMENT:1]{}`));
   expect(shown).toEqual([`🌱 ${plan}\nLake · Rome`, `🌱 ${step}`]);
+});
+
+test('in quotes and notices, photos, films and recordings are called in the language of whoever reads', () => {
+  applyLanguage('de');
+  const photo = { kind: 'image', name: 'a.jpg' } as const;
+  const texts = [attachmentLabel(photo), attachmentLabel({ ...photo, kind: 'video' }), 'Голосовое сообщение'];
+  expect(texts.map(previewText)).toEqual(['Foto', 'Video', 'Sprachnachricht']);
 });
 
 test('anybody can write what begins like an activity', () => {

@@ -86,8 +86,12 @@ const BOTH_NAMES = /^(\P{L}{0,2})([^\n·]+) · ([^\n·]+)/u;
 /** A step of a plan says what it does in words for the app. */
 const STEP = new RegExp(`^(${experimentWords.action})\\n[^\\n]+`);
 
+/** What messages without words of their own say: in Russian for everybody, as it travels and is stored. */
+const WORDLESS = new Set(['Фото', 'Видео', 'Голосовое сообщение']);
+
 /** What stands for a message in quotes, lists and notices: an activity has the one name there that the app calls it by. */
 export function previewText(text: string): string {
+  if (WORDLESS.has(text)) return t(text);
   const readable = readableText(text);
   if (!text.includes('\n\n[RIVU:')) return readable;
   return readable.replace(STEP, '$1').replace(BOTH_NAMES, (_, sign: string, russian: string, english: string) => {
