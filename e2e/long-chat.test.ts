@@ -46,6 +46,23 @@ browserTest('a chat of 5,000 messages is searched, and stands still while others
   await message(anna, 'news (10)').waitFor();
 });
 
+browserTest(
+  'what moves a chat without a finger, as a key that is held down, leads up to the first message',
+  async ({ open }) => {
+    const anna = await open('Anna', { account: true, contacts: ['Boris'], histories: { Boris: talk(1500) } });
+    await openChat(anna, 'Boris');
+    const rows = message(anna, 'No. ');
+    await rows.first().waitFor();
+    const goUp = async () => {
+      await rows.first().evaluate(row => {
+        for (let around = row.parentElement; around; around = around.parentElement) around.scrollTop = 0;
+      });
+      return message(anna, 'No. 1:').count();
+    };
+    await expect.poll(goUp, { timeout: 20_000 }).toBe(1);
+  },
+);
+
 browserTest('photos that fly past on a slow phone are drawn once the chat stands still', async ({ open }) => {
   const attachment = {
     name: 'a.jpg',
