@@ -1,6 +1,9 @@
-import { renderHook } from '@testing-library/react';
+import { fireEvent, render, renderHook } from '@testing-library/react';
+import { View } from 'react-native';
 import { afterEach, expect, test, vi } from 'vitest';
 import { isScreenStill } from '@/basics/still-screen';
+import { CancelBackgroundHold } from '@/ui/kit/people/background-hold';
+import { useBackgroundHold } from '../wallpaper/background-hold';
 import { useUserScroll } from './user-scroll';
 
 afterEach(() => void vi.useRealTimers());
@@ -18,4 +21,34 @@ test('a list that flies on while the device is busy has not come to rest', () =>
   expect([reports, isScreenStill()]).toEqual([[true], false]);
   vi.advanceTimersByTime(400);
   expect([reports, isScreenStill()]).toEqual([[true, false], true]);
+});
+
+const held = vi.fn();
+
+function Chat() {
+  const { cancel, handlers } = useBackgroundHold(held);
+  return (
+    <CancelBackgroundHold.Provider value={cancel}>
+      <View {...handlers}>
+        <List />
+      </View>
+    </CancelBackgroundHold.Provider>
+  );
+}
+
+const List = () => (
+  <View testID="list" {...useUserScroll(() => {}).touches}>
+    <View testID="row" />
+  </View>
+);
+
+test('a mouse that holds the scroll bar does not hold the background', () => {
+  vi.useFakeTimers();
+  const chat = render(<Chat />);
+  const hold = (id: string) => {
+    fireEvent.pointerDown(chat.getByTestId(id), { pointerType: 'mouse', button: 0 });
+    vi.advanceTimersByTime(1000);
+    return held.mock.calls.length;
+  };
+  expect([hold('list'), hold('row')]).toEqual([0, 1]);
 });
