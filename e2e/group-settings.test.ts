@@ -46,7 +46,8 @@ browserTest(
     await confirm(boris);
     await clara.getByText('Вы больше не участвуете в этом общем чате.').waitFor();
     await button(anna, 'Добавить').click();
-    await anna.getByRole('checkbox', { name: 'Clara' }).click();
+    // With the keys, too.
+    await anna.getByRole('checkbox', { name: 'Clara' }).press('Space');
     await button(anna, 'Добавить').click();
     // The list of members says so, and a notice that may lie over it.
     await anna.getByText('Ожидаем подтверждения').last().waitFor();

@@ -7,6 +7,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { canMakeCleanCopies } from '@/native/clean-copy';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { Button } from '@/ui/kit/controls/button';
+import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { Icon } from '@/ui/kit/icons/icon';
 import { CloseButton, IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
@@ -93,11 +94,10 @@ const PickedItem = memo(function PickedItem({ file, isBusy, canCover, edit, cove
         </View>
         {kind !== 'file' && !cleanCopy && (
           <Pressable
-            accessibilityRole="checkbox"
+            {...choiceProps('checkbox', isOriginal)}
             accessibilityLabel={t(
               kind === 'image' ? 'Отправить фото без сжатия' : 'HD — отправить видео в высоком качестве',
             )}
-            aria-checked={isOriginal}
             disabled={isBusy}
             onPress={() => edit(file, { originalMedia: !isOriginal, originalPhoto: kind === 'image' && !isOriginal })}
             style={styles.button}

@@ -5,6 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useContacts } from '@/model/contacts/use-account';
 import { personListStyles } from '@/screens/actions/shared/person-row';
+import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -109,9 +110,8 @@ const ContactRow = memo(function ContactRow(props: ContactRowProps) {
         longPressOnly
       />
       <Pressable
-        accessibilityRole="checkbox"
+        {...choiceProps('checkbox', isChosen)}
         accessibilityLabel={name}
-        aria-checked={isChosen}
         disabled={isDisabled}
         onPress={toggle}
         style={[styles.choice, { minHeight: Math.max(44, uiSize(isCompact ? 46 : 54)) }]}

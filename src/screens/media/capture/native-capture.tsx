@@ -5,7 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { StoryQuality } from '@/net/api/records/story-quality';
 import { keyboard } from '@/platform/keyboard';
 import { useScreenInsets } from '@/platform/window-frame';
-import { pressedProps } from '@/ui/kit/controls/choice-props';
+import { choiceProps, pressedProps } from '@/ui/kit/controls/choice-props';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -202,8 +202,7 @@ function PreviewControls({ capture, recipients, hasQuality, onFocus }: PreviewCo
           {`${t('Все контакты, кроме заблокированных')} · ${recipients ?? '…'}`}
         </SectionText>
         <Pressable
-          role="switch"
-          aria-checked={isHd}
+          {...choiceProps('switch', isHd)}
           accessibilityLabel={t(
             capture.camera.file?.kind === 'image' ? 'Отправить фото без сжатия' : 'Отправить видео без сжатия',
           )}

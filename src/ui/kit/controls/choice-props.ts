@@ -4,10 +4,10 @@ import type { PressableProps } from 'react-native';
 type KeyPress = { key?: string; repeat?: boolean; preventDefault(): void; currentTarget: { click(): void } };
 
 /**
- * Makes a `Pressable` a box to tick, or one choice among several, also for screen readers and keyboards: browsers read the
- * state from `aria-checked` alone, and there only buttons know the space bar.
+ * Makes a `Pressable` a box to tick, a switch, or one choice among several, also for screen readers and keyboards: browsers
+ * read the state from `aria-checked` alone, and there only buttons know the space bar.
  */
-export function choiceProps(accessibilityRole: 'checkbox' | 'radio', isChosen: boolean): PressableProps {
+export function choiceProps(accessibilityRole: 'checkbox' | 'radio' | 'switch', isChosen: boolean): PressableProps {
   const onKeyDown = (event: KeyPress) => {
     if (event.key !== ' ') return;
     event.preventDefault();

@@ -3,6 +3,7 @@ import { language, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import { type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
+import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeActions } from '../../actions/envelope-actions';
@@ -79,8 +80,7 @@ function AlbumCard({ joint, letter, width }: AlbumCardProps) {
     >
       <Pressable
         testID={`social-letter-${id}`}
-        accessibilityRole={isSelecting ? 'checkbox' : 'button'}
-        aria-checked={isSelecting ? isChosen : undefined}
+        {...(isSelecting ? choiceProps('checkbox', isChosen) : { accessibilityRole: 'button' })}
         accessibilityLabel={[t('Открыли вместе'), title, name].join(', ')}
         disabled={selection.busy || selection.confirm}
         onPress={isSelecting ? toggle : () => mailbox.open(ref)}

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { longestWord } from '@/basics/longest-word';
+import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { RolesLabel } from './cards';
 import { RolesArt, RolesSurface } from './pictures';
@@ -91,9 +92,7 @@ export function RolesRow(props: RolesRowProps) {
   return (
     <Pressable
       testID={id}
-      accessibilityRole={selectionMode ?? 'button'}
-      aria-selected={selected}
-      aria-checked={selectionMode && selected}
+      {...(selectionMode ? choiceProps(selectionMode, selected) : { accessibilityRole: 'button' })}
       accessibilityLabel={[title, detail].filter(Boolean).join(', ')}
       disabled={disabled}
       onPress={onPress}
