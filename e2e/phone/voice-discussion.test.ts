@@ -1,3 +1,4 @@
+import { expect } from 'vitest';
 import { openChat, openContacts, speak } from './phone-steps';
 import { phoneTest } from './phone-test';
 
@@ -28,6 +29,8 @@ phoneTest('somebody asks about a moment of a voice message, and hears the answer
   // TalkBack says what is chosen by this alone.
   const isChosen = /С обсуждением .*"selected":true/;
   await boris.until('the chosen way to listen', async () => isChosen.test(await boris.screen()));
+  // This one only looks like it.
+  expect(await boris.screen()).not.toMatch(/Слушать .*"selected":true/);
   await boris.until('the voice message', () => boris.do('press', { role: 'button', name: 'Слушать', place: 0 }));
   await boris.sees('Прочитайте вставку и продолжите голосовое.');
   await boris.press('Продолжить');

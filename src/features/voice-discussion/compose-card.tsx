@@ -81,7 +81,7 @@ export function ComposeCard({ field, moment, composer, onAsk, onWrite }: Compose
             onChangeText={write}
             style={own.field}
           />
-          <Chip isChosen disabled={isLocked || !draft.trim()} onPress={composer.send}>
+          <Chip isMain disabled={isLocked || !draft.trim()} onPress={composer.send}>
             {t('Отправить')}
           </Chip>
         </>

@@ -51,7 +51,7 @@ export function PlayerCard({ thread, author, player, isLocked }: PlayerCardProps
       <Track thread={thread} atMs={shownMs} disabled={isLocked} onSeek={listening.seek} />
       <View style={looks.row}>
         {step('−5', -5000)}
-        <Chip isChosen disabled={isLocked || !isReady} onPress={listening.toggle}>
+        <Chip isMain disabled={isLocked || !isReady} onPress={listening.toggle}>
           {t(isPlaying ? 'Пауза' : 'Слушать')}
         </Chip>
         {step('+5', 5000)}

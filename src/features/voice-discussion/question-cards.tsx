@@ -28,7 +28,7 @@ export function InsertionCard({ insertion, listening, nameOf, isLocked }: Shared
         <SectionText style={looks.hint}>{t('Прочитайте вставку и продолжите голосовое.')}</SectionText>
       )}
       <View style={looks.row}>
-        <Chip isChosen disabled={isLocked} onPress={listening.next}>
+        <Chip isMain disabled={isLocked} onPress={listening.next}>
           {t('Продолжить')}
         </Chip>
         <Chip disabled={isLocked} onPress={listening.skip}>

@@ -10,6 +10,8 @@ type ChipProps = {
   children: string;
   /** One of several that is in force. */
   isChosen?: boolean;
+  /** What people mostly press here: it looks like a chosen one. */
+  isMain?: boolean;
   disabled?: boolean;
   /** Read out in place of the text. */
   label?: string;
@@ -17,8 +19,9 @@ type ChipProps = {
 };
 
 /** A small button beside others of its kind. */
-export function Chip({ children, isChosen, disabled = false, label, onPress }: ChipProps) {
+export function Chip({ children, isChosen, isMain, disabled = false, label, onPress }: ChipProps) {
   useThemePreference();
+  const isFilled = isMain || isChosen;
   return (
     <Pressable
       accessibilityRole="button"
@@ -26,9 +29,9 @@ export function Chip({ children, isChosen, disabled = false, label, onPress }: C
       {...pressedProps(isChosen)}
       disabled={disabled}
       onPress={onPress}
-      style={[looks.chip, isChosen && looks.chosen, disabled && looks.faded]}
+      style={[looks.chip, isFilled && looks.chosen, disabled && looks.faded]}
     >
-      <SectionText style={[looks.text, isChosen && looks.chosenText]}>{children}</SectionText>
+      <SectionText style={[looks.text, isFilled && looks.chosenText]}>{children}</SectionText>
     </Pressable>
   );
 }
