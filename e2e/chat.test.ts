@@ -38,9 +38,13 @@ browserTest('two people talk', async ({ open }) => {
 
   // Whoever sends with the keys goes on writing: the button has become the one that records.
   await messageField(anna).fill('And with tea');
-  await anna.getByRole('button', { name: 'Отправить' }).press('Enter');
+  await anna.getByRole('button', { name: 'Отправить' }).focus();
+  await anna.keyboard.down('Enter');
   await message(anna, 'with tea').waitFor();
+  // A key that stays down repeats itself.
+  await anna.keyboard.press('Enter');
   expect(await messageField(anna).evaluate(field => field === document.activeElement)).toBe(true);
+  expect(await messageField(anna).inputValue()).toBe('');
 
   await messageField(anna).fill('Half a th');
   await boris.getByText('пишет сообщение').waitFor();

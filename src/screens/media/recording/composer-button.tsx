@@ -45,6 +45,7 @@ export function ComposerActionButton(props: ComposerActionButtonProps) {
   });
   const [gesture] = useState(() => createComposerGesture(() => latest.current));
   const [isPressed, setPressed] = useState(false);
+  const isKeySent = useRef(false);
   /** Where the button begins on the page. */
   const corner = useRef({ x: 0, y: 0 });
   const isWithin = ({ nativeEvent: { pageX, pageY } }: GestureResponderEvent, around: number) =>
@@ -72,7 +73,11 @@ export function ComposerActionButton(props: ComposerActionButtonProps) {
     if (sends) gesture.release(true);
     else gesture.detach();
     gesture.settle();
-    if (sends) props.onKeySent?.();
+    isKeySent.current = sends;
+  };
+  const liftKey = () => {
+    if (isKeySent.current) props.onKeySent?.();
+    isKeySent.current = false;
   };
   const isBlue = sends || listening;
   return (
@@ -83,7 +88,7 @@ export function ComposerActionButton(props: ComposerActionButtonProps) {
         sends ? undefined : t('Уведите палец, чтобы продолжить без удержания. Нажмите микрофон для паузы.'),
       )}
       aria-disabled={isOff}
-      {...keyPress(press)}
+      {...keyPress(press, liftKey)}
       onStartShouldSetResponder={() => !isOff}
       onResponderGrant={({ nativeEvent }) => {
         if (nativeEvent.touches.length > 1) return;

@@ -1,6 +1,13 @@
 import type { ViewProps } from 'react-native';
 
-/** Lets a control that follows the finger itself also be pressed without one: by a screen reader or a key. */
-export function keyPress(press: () => void): ViewProps {
-  return { accessibilityActions: [{ name: 'activate' }], onAccessibilityAction: press };
+/**
+ * Lets a control that follows the finger itself also be pressed without one: by a screen reader or a key. `lift` is called once
+ * the key is up, so that no other control gets what it repeats.
+ */
+export function keyPress(press: () => void, lift?: () => void): ViewProps {
+  const pressAtOnce = () => {
+    press();
+    lift?.();
+  };
+  return { accessibilityActions: [{ name: 'activate' }], onAccessibilityAction: pressAtOnce };
 }

@@ -2,7 +2,7 @@ import type { KeyboardEvent, MouseEvent } from 'react';
 import type { ViewProps } from 'react-native';
 
 /** Lets keys and screen readers press a control. As with every button, what lies around isn't pressed with it. */
-export function keyPress(press: () => void): ViewProps {
+export function keyPress(press: () => void, lift?: () => void): ViewProps {
   return {
     tabIndex: 0,
     onKeyDown(event: KeyboardEvent) {
@@ -12,10 +12,13 @@ export function keyPress(press: () => void): ViewProps {
       event.preventDefault();
       if (!event.repeat) press();
     },
+    onKeyUp: lift,
     onClick(event: MouseEvent) {
       event.stopPropagation();
       // That of a finger or a mouse has a number; a screen reader's has none.
-      if (event.detail === 0) press();
+      if (event.detail !== 0) return;
+      press();
+      lift?.();
     },
     onContextMenu(event: MouseEvent) {
       event.stopPropagation();
