@@ -1,5 +1,5 @@
 import { fireEvent, render, renderHook } from '@testing-library/react';
-import { View } from 'react-native';
+import { type GestureResponderEvent, View } from 'react-native';
 import { afterEach, expect, test, vi } from 'vitest';
 import { isScreenStill } from '@/basics/still-screen';
 import { CancelBackgroundHold } from '@/ui/kit/people/background-hold';
@@ -21,6 +21,21 @@ test('a list that flies on while the device is busy has not come to rest', () =>
   expect([reports, isScreenStill()]).toEqual([[true], false]);
   vi.advanceTimersByTime(400);
   expect([reports, isScreenStill()]).toEqual([[true, false], true]);
+});
+
+test('a finger is lifted, too, when what it touched has gone', () => {
+  vi.useFakeTimers();
+  const reports: boolean[] = [];
+  const { result } = renderHook(() => useUserScroll(isScrolling => reports.push(isScrolling)));
+  const { begin, touches } = result.current;
+  const target = document.createElement('div');
+  touches.onTouchStart({ target } as unknown as GestureResponderEvent);
+  begin();
+  vi.advanceTimersByTime(1000);
+  expect(reports).toEqual([true]);
+  target.dispatchEvent(new Event('touchend'));
+  vi.advanceTimersByTime(1000);
+  expect(reports).toEqual([true, false]);
 });
 
 const held = vi.fn();
