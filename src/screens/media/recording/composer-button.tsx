@@ -28,7 +28,10 @@ type ComposerActionButtonProps = {
   onStop: () => void;
   onCancel: () => void;
   onSend: () => void;
-  /** The text was sent without a finger or a mouse: the focus stands on what records from now on. */
+  /**
+   * The text was sent with a key: the focus stands on what records from now on. Not called on a phone, where a field that gets
+   * the focus opens the keyboard.
+   */
   onKeySent?: () => void;
 };
 
