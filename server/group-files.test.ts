@@ -5,7 +5,7 @@ import {
   GROUP_FILE_PART_UPLOAD_TYPE,
 } from '@/core/formats/file-part-batch';
 import { type RunningServer, startServer } from './start';
-import { changeGroup, groupOf, inboxOf, join, newGroup, sealForGroup } from './testing/test-group';
+import { changeGroup, groupOf, inboxOf, join, newGroup, sealForGroup, sendToGroup } from './testing/test-group';
 import { connect, randomHex, registeredPerson, someBox, type TestPerson } from './testing/test-person';
 
 let server: RunningServer;
@@ -110,6 +110,13 @@ it('whoever deletes a message while its file is uploaded leaves nobody waiting f
   const log = await boris.get(`/api/groups/history/deletions?groupId=${groupId}`);
   expect(log.body.items).toMatchObject([{ id, scope: 'all' }]);
   expect((await start()).status).toBe(410);
+});
+
+it('a text that everybody has read gets no file by which its author could take it back', async () => {
+  const { id, revision } = await sendToGroup(anna, groupId, 'A threat');
+  const start = { groupId, revision, id, ...file };
+  expect((await anna.post('/api/groups/history/files/start', start)).status).toBe(410);
+  expect((await anna.post('/api/groups/history/files/start', { ...start, stream: 'reserve' })).status).toBe(410);
 });
 
 it('a video that is still being compressed reserves its room, and says its size last', async () => {

@@ -100,8 +100,9 @@ function startFile(server: Server, author: Member, body: Request['body']): Group
   const id = readId(body.id);
   const size = readFileSize(body);
   const message = findMessage(server, groupId, person, id);
-  if (message?.isWithdrawn) throw goneFile();
   const held = findGroupFile(server, groupId, person, id);
+  // Nor does a text get a file afterwards: as long as one is uploaded, its author may take the message back from everybody.
+  if (message && (message.isWithdrawn || !held)) throw goneFile();
   if (held && (held.bytes !== size.bytes || held.parts !== size.parts)) throw idTaken();
   // Parts are sealed for the members of one moment: for others they would be uploaded in vain.
   if (!message) requireSeen(server, groupId, body.revision, 'audience');
