@@ -44,3 +44,23 @@ test('a film in fragments gets the index that it lacks', async () => {
   expect(await indexOf(indexed)).toBeUndefined();
   expect(await indexOf(await filmOf(false))).toBeUndefined();
 });
+
+test('a film that was made to hold the phone up is soon done with', async () => {
+  const film = Buffer.from(await filmOf('fragmented'));
+  const endless = Buffer.from(film);
+  const pictures = endless.indexOf('trun') + 4;
+  // Pictures without a length of their own take no room.
+  endless.writeUInt32BE(0, pictures);
+  endless.writeUInt32BE(0xffffffff, pictures + 4);
+  await indexOf(endless);
+
+  const empty = Buffer.from('\0\0\0\x08free');
+  let reads = 0;
+  const crumbs = Buffer.concat([film, Buffer.alloc(2 ** 23, empty)]);
+  const index = missingFilmIndex(crumbs.length, async (start, length) => {
+    reads++;
+    return crumbs.subarray(start, start + length);
+  });
+  expect(await index).toBeUndefined();
+  expect(reads).toBeLessThan(100_000);
+});

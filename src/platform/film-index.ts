@@ -4,6 +4,9 @@ type Track = { id: number; timescale: number };
 
 const HEAD_BYTES = 8;
 const LONG_HEAD_BYTES = 16;
+/** Whoever has made a film may want it to hold the phone up: one with more or longer boxes than browsers write gets no index. */
+const MOST_BOXES = 2 ** 16;
+const LONGEST_BOX = 2 ** 20;
 
 const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
 const kindAt = (view: DataView, at: number) =>
@@ -23,8 +26,13 @@ function* boxesIn(view: DataView, from: number, to: number): Generator<Box> {
 
 function find(view: DataView, box: Box | undefined, ...path: string[]): Box | undefined {
   let found = box;
-  for (const kind of path) found = found && [...boxesIn(view, found.from, found.to)].find(each => each.kind === kind);
+  for (const kind of path) found = found && firstOf(view, found, kind);
   return found;
+}
+
+function firstOf(view: DataView, { from, to }: Box, kind: string): Box | undefined {
+  for (const each of boxesIn(view, from, to)) if (each.kind === kind) return each;
+  return undefined;
 }
 
 /** The pictures of a film that comes in fragments. */
@@ -52,13 +60,15 @@ function timeOf(view: DataView, { id }: Track): { start: number; length: number 
     const said = view.getUint32(header) & 0xffffff;
     const usual = said & 0x8 ? view.getUint32(header + 8 + (said & 0x1 ? 8 : 0) + (said & 0x2 ? 4 : 0)) : 0;
     let length = 0;
-    for (const { kind, from } of boxesIn(view, track.from, track.to)) {
+    for (const { kind, from, to } of boxesIn(view, track.from, track.to)) {
       if (kind !== 'trun') continue;
       const flags = view.getUint32(from) & 0xffffff;
       const count = view.getUint32(from + 4);
       const first = from + 8 + (flags & 0x1 ? 4 : 0) + (flags & 0x4 ? 4 : 0);
       const step = 4 * [0x100, 0x200, 0x400, 0x800].filter(flag => flags & flag).length;
-      for (let each = 0; each < count; each++) length += flags & 0x100 ? view.getUint32(first + each * step) : usual;
+      if (first + count * step > to) throw new Error('Damaged film');
+      if (!(flags & 0x100)) length += count * usual;
+      else for (let each = 0; each < count; each++) length += view.getUint32(first + each * step);
     }
     return { start, length };
   }
@@ -77,11 +87,12 @@ export async function missingFilmIndex(
   let end = size;
   const fragments: { at: number; start: number; length: number }[] = [];
   let first: number | undefined;
-  for (let at = 0; at + HEAD_BYTES <= size; ) {
+  for (let at = 0, boxes = 1; at + HEAD_BYTES <= size; boxes++) {
     const head = viewOf(await read(at, LONG_HEAD_BYTES));
     const kind = kindAt(head, 0);
     const length = head.getUint32(0) === 1 ? longAt(head, 8) : head.getUint32(0);
-    if (kind === 'sidx' || length < HEAD_BYTES) return undefined;
+    if (kind === 'sidx' || length < HEAD_BYTES || boxes > MOST_BOXES) return undefined;
+    if ((kind === 'moov' || kind === 'moof') && length > LONGEST_BOX) return undefined;
     if (kind === 'moov') {
       const view = viewOf(await read(at, length));
       track = trackOf(view, { kind, from: HEAD_BYTES, to: length });
