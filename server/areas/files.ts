@@ -4,6 +4,7 @@ import {
   ORDINARY_VIDEO_MAX_BYTES,
   partCount,
 } from '@/core/formats/attachment-limits';
+import { requireDiskRoom } from '../ground/disk-room';
 import { invalid, readBox, readId, readInteger, readKey, readList } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
@@ -177,6 +178,7 @@ function startFile(server: Server, sender: string, { body }: Request): unknown {
     sql('UPDATE files SET expires = ? WHERE file = ?').run(server.now() + FILE_MS, file.file);
   }
   if (!file && envelope !== 'taken') {
+    requireDiskRoom(server, header.ciphertext.length);
     const waiting = sql<{ bytes: number }>(
       `SELECT total(parts * ${FILE_PART_BYTES} + length(ciphertext)) AS bytes FROM files WHERE sender = ? AND state = 'open'`,
     ).get(sender)!;

@@ -1,6 +1,7 @@
 import { FILE_PART_BYTES, ORDINARY_FILE_MAX_BYTES, partCount } from '@/core/formats/attachment-limits';
 import { MAX_STORIES, STATUS_STORY_DURATION_MS } from '@/core/formats/status-limits';
 import { isReaction } from '@/model/messages/reactions';
+import { requireDiskRoom } from '../ground/disk-room';
 import {
   invalid,
   readBox,
@@ -254,6 +255,7 @@ function startStory(
     sql('DELETE FROM stories WHERE file = ?').run(held.file);
   }
   requireRoom(server, owner);
+  requireDiskRoom(server);
   // Of uploads that were given up, the oldest go first.
   sql(
     `DELETE FROM stories WHERE file IN (
