@@ -76,11 +76,9 @@ it('a device may ask for what a slow network carries, and for the newest first',
   const reader = await registeredPerson('rita', server);
   const pair = (await connect(anna, reader)) as string;
   const [long, first] = [await sendMessage(anna, reader, pair, someBox(50_000)), await sendMessage(anna, reader, pair)];
+  const call = await sendMessage(anna, reader, pair, { kind: 'signal' });
   for (let count = 0; count < 100; count++) await sendMessage(anna, reader, pair);
-  const [call, last] = [
-    await sendMessage(anna, reader, pair, { kind: 'signal' }),
-    await sendMessage(anna, reader, pair),
-  ];
+  const last = await sendMessage(anna, reader, pair);
   const idsOf = async (query: string) =>
     (await reader.get(`/api/inbox${query}`)).body.items.map(({ id }: { id: string }) => id);
   expect((await idsOf('')).slice(0, 3)).toEqual([call.id, long.id, first.id]);

@@ -149,9 +149,7 @@ export function readInbox(
     'SELECT sender, id, is_message, nonce, ciphertext FROM envelopes WHERE seq = ?',
   );
   const longest = Math.min(room, REPLY_BYTES);
-  const queues = senders.map(from =>
-    waitingFrom(server, recipient, from, longest, isNewestFirst ? 'seq DESC' : 'is_message, seq'),
-  );
+  const queues = senders.map(from => waitingFrom(server, recipient, from, longest, isNewestFirst ? 'DESC' : 'ASC'));
   if (longest < REPLY_BYTES) {
     // A short reply may be full before everybody had a turn: who calls is first.
     const isCalling = (queue: readonly Waiting[]) => queue.some(({ is_message }) => !is_message);
@@ -197,18 +195,20 @@ export function shareReply<Item>(
   return chosen;
 }
 
+/** Signals first. Each kind by itself lies in its order: a contact may have left so much that sorting it would hold up everybody. */
 function waitingFrom(
   { sql, now }: Server,
   recipient: string,
   sender: string,
   room: number,
-  order: 'seq DESC' | 'is_message, seq',
+  order: 'ASC' | 'DESC',
 ): Waiting[] {
-  return sql<Waiting>(
+  const find = sql<Waiting>(
     `SELECT seq, is_message, length(ciphertext) AS bytes FROM envelopes
-     WHERE recipient = ? AND sender = ? AND state = ${WAITING} AND expires > ? AND 2 * length(ciphertext) + ${ITEM_FRAME} <= ?
-     ORDER BY ${order} LIMIT ${MOST_ITEMS}`,
-  ).all(recipient, sender, now(), room);
+     WHERE recipient = ? AND sender = ? AND is_message = ? AND state = ${WAITING} AND expires > ?
+     AND 2 * length(ciphertext) + ${ITEM_FRAME} <= ? ORDER BY seq ${order} LIMIT ${MOST_ITEMS}`,
+  );
+  return [0, 1].flatMap(isMessage => find.all(recipient, sender, isMessage, now(), room));
 }
 
 /** Whoever has something waiting for a person. Another one begins each time, so that the largest item has its turn as well. */
