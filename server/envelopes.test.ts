@@ -89,7 +89,20 @@ it('a device may ask for what a slow network carries, and for the newest first',
     const other = await registeredPerson(name, server);
     await sendMessage(other, reader, (await connect(other, reader)) as string);
   }
-  expect(await idsOf('?room=400')).toEqual([call.id]);
+  expect(await idsOf('?room=700')).toContain(call.id);
+});
+
+it('on a slow network, too, no contact can keep the texts of all others away with a call that is none', async () => {
+  const reader = await registeredPerson('rita', server);
+  const ofAnna = (await connect(anna, reader)) as string;
+  const ofBoris = (await connect(boris, reader)) as string;
+  await sendMessage(anna, reader, ofAnna, { kind: 'signal', ...someBox(32_600) });
+  const { id } = await sendMessage(boris, reader, ofBoris);
+  const ids = new Set<string>();
+  for (let polls = 0; polls < 50 && !ids.has(id); polls++) {
+    for (const item of (await reader.get('/api/inbox?room=65536')).body.items) ids.add(item.id);
+  }
+  expect(ids).toContain(id);
 });
 
 it('what one contact leaves in an inbox holds up nobody else', async () => {

@@ -151,11 +151,11 @@ export function readInbox(
   const longest = Math.min(room, REPLY_BYTES);
   const queues = senders.map(from => waitingFrom(server, recipient, from, longest, isNewestFirst ? 'DESC' : 'ASC'));
   if (longest < REPLY_BYTES) {
-    // A short reply may be full before everybody had a turn: who calls is first.
-    const isCalling = (queue: readonly Waiting[]) => queue.some(({ is_message }) => !is_message);
+    // A short reply may be full before everybody had a turn: who calls is first, unless that leaves little for all others.
+    const isCalling = ([first]: readonly Waiting[]) => first?.is_message === 0 && sizeOf(first) <= longest / 2;
     queues.sort((one, other) => Number(isCalling(other)) - Number(isCalling(one)));
   }
-  return shareReply(queues, longest, ({ bytes }) => 2 * bytes + ITEM_FRAME)
+  return shareReply(queues, longest, sizeOf)
     .sort((one, other) => one.is_message - other.is_message || one.seq - other.seq)
     .map(({ seq }) => {
       const { id, is_message, nonce, ciphertext, ...row } = find.get(seq)!;
@@ -169,6 +169,8 @@ type Waiting = {
   readonly is_message: number;
   readonly bytes: number;
 };
+
+const sizeOf = ({ bytes }: Waiting) => 2 * bytes + ITEM_FRAME;
 
 /**
  * Gives every queue its turn, one item each, until the reply is full: what a device can't read yet stays here, and must not
