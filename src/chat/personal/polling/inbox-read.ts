@@ -2,7 +2,6 @@ import { followSignals, followWithin } from '@/basics/abort';
 import { isHex, isIdentifier, isRecord } from '@/basics/record-checks';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { InboxPart } from '@/net/api/operations/envelopes';
-import type { Messenger } from '../messenger/messenger';
 import type { InboxEnvelope } from '../transport/deliver';
 import { type InboxPace, READING_MS, SHORT } from './inbox-pace';
 
@@ -64,15 +63,6 @@ export async function readInboxAtPace(api: ServerClient, pace: InboxPace, isForC
     close();
     if (pace.endLongRead === end) pace.endLongRead = undefined;
   }
-}
-
-/** A call can't wait until a recording has come on a slow network. */
-export async function giveWayToCalls({ api, inboxPace, knownEnvelopes }: Messenger): Promise<void> {
-  if (!api || !inboxPace.endLongRead) return;
-  // The long read may bring the offer first: the call is to be set up all the same.
-  const { offered } = knownEnvelopes;
-  const { envelopes } = await readInbox(api, undefined, SHORT);
-  if (envelopes.some(envelope => isSignal(envelope) && !offered.has(envelopeKey(envelope)))) inboxPace.giveWay();
 }
 
 /** Whether more may wait than one reply could hold. */

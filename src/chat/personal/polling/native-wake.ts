@@ -1,7 +1,7 @@
 import { nativeSignalReceptionAllowed, type ReceptionContext } from '@/android/reception/reception-work';
 import type { Messenger } from '../messenger/messenger';
-import { giveWayToCalls } from './inbox-read';
 import type { BackgroundMessageWake } from './message-push';
+import { giveWayToCalls } from './urgent-dialogs';
 
 const MOST_FOLLOWING = 10;
 

@@ -128,7 +128,9 @@ test('on a network that is too slow for all that waits texts come first, and an 
   await vi.waitFor(() => expect(friends[0]!.texts(hub)).toEqual(['Hello']), 9000);
   await vi.waitFor(() => expect(endless).toHaveBeenCalledTimes(2), 3000);
   const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue();
-  const id = await friends[0]!.send('offer', {}, 'signal');
+  const sdp = 'v=0\r\nm=audio 9 UDP/TLS/RTP/SAVPF 111\r\na=rtpmap:111 OPUS/48000/2\r\n';
+  const call = { type: 'offer', sdp, session: randomHex(32), voice: true };
+  const id = await friends[0]!.send('offer', call, 'signal');
   await vi.waitFor(() => expect(deliver.mock.calls[0]?.[0]).toMatchObject({ id }), 3000);
 });
 

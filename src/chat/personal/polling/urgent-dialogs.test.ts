@@ -7,7 +7,7 @@ import { appState } from '@/platform/app-state.memory';
 import { idOf, newFriend } from '../conversation/conversation.fixture';
 import type { Messenger } from '../messenger/messenger';
 import { addDialog, startedHub } from '../messenger/messenger.fixture';
-import { openUrgentDialogs } from './urgent-dialogs';
+import { giveWayToCalls, openUrgentDialogs } from './urgent-dialogs';
 
 const NOW = 1_800_000_000_000;
 const session = idOf(1);
@@ -53,6 +53,28 @@ test.each([
     false,
   ]);
   expect(hub.histories.pendingIncomingPeers.has(anna!.key)).toBe(!isLoaded);
+});
+
+test.each([
+  ['gives way to a call whose offer the one before has just brought', 'call', false, 1],
+  ['goes on when the only call that waits had come earlier', 'call', true, 0],
+  ['goes on when what a contact sends as a signal is no call', 'text', false, 0],
+] as const)('a long read of the inbox %s', async (_name, kind, hasComeBefore, endings) => {
+  const hub = await startedHub();
+  const [anna] = await friendsOf(hub);
+  const signal = { ...anna![kind](), kind: 'signal' } as const;
+  const { inboxPace, knownEnvelopes } = hub;
+  if (hasComeBefore) knownEnvelopes.noteOffer([signal], false);
+  inboxPace.endLongRead = () => {};
+  const endNext = vi.fn();
+  const inbox = async () => {
+    knownEnvelopes.noteOffer([signal], false);
+    inboxPace.endLongRead = endNext;
+    return [signal];
+  };
+  Object.assign(hub, { api: { inbox, close() {} } });
+  await giveWayToCalls(hub);
+  expect(endNext).toHaveBeenCalledTimes(endings);
 });
 
 const shows = (name: number) => (hub: Messenger, keys: string[]) => {

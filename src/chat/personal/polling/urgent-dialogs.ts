@@ -6,7 +6,8 @@ import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import type { Messenger } from '../messenger/messenger';
 import type { InboxEnvelope } from '../transport/deliver';
-import { isSignal } from './inbox-read';
+import { SHORT } from './inbox-pace';
+import { envelopeKey, isSignal, readInbox } from './inbox-read';
 import type { Poll } from './reception-loop';
 import { requireReception } from './reception-snapshot';
 
@@ -41,6 +42,18 @@ export async function openUrgentDialogs(
   if (wanted === undefined) return;
   poll.hasOpenedChat = true;
   await openDialog(hub, wanted);
+}
+
+/** A call can't wait until a recording has come on a slow network. */
+export async function giveWayToCalls(hub: Messenger): Promise<void> {
+  const { api, inboxPace, knownEnvelopes } = hub;
+  if (!api || !inboxPace.endLongRead) return;
+  // The long read may bring the offer first: the call is to be set up all the same.
+  const { offered } = knownEnvelopes;
+  const { envelopes } = await readInbox(api, undefined, SHORT);
+  const news = envelopes.filter(envelope => isSignal(envelope) && !offered.has(envelopeKey(envelope)));
+  // A contact who sends signals without a call would keep away whatever is long, without anybody hearing of them.
+  if (news.some(envelope => hub.isCalling || isFreshOffer(hub, envelope))) inboxPace.giveWay();
 }
 
 /** Whose messages somebody waits for: the phone, for the message that a push has announced, or the user. */

@@ -3,7 +3,7 @@ import { warmQualityAccess } from '@/calls/quality/quality-access';
 import type { InboxTopic } from '@/net/events/messenger-lifecycle';
 import { steadyTimers } from '@/platform/steady-timers';
 import type { Messenger } from '../messenger/messenger';
-import { giveWayToCalls } from './inbox-read';
+import { giveWayToCalls } from './urgent-dialogs';
 
 /** Between two polls: while a call is being connected, while nobody but the poll tells of news, and usually. */
 const CALL_MS = 350;
