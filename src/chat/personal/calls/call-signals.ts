@@ -178,8 +178,9 @@ const effects: {
 
   hangup(calls, { reason }) {
     const { phase } = calls.call;
-    // Another device of theirs says so, which has not taken part.
-    if (reason === 'busy' && (phase === 'connecting' || phase === 'active')) return true;
+    // Another device of theirs says so, which has not taken part: it is busy, or rang on because it was offline.
+    const isOfOther = reason === 'busy' || reason === 'declined';
+    if (isOfOther && (phase === 'connecting' || phase === 'active')) return true;
     const end = remoteCallEnd(calls.call, reason);
     calls.finish(end.reason, end.endReason);
     return true;

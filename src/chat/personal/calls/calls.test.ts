@@ -197,12 +197,15 @@ test('a call that was given up and comes late does not end the one that rings', 
   expect(chat.calls.call).toMatchObject({ phase: 'incoming', session: idOf(102) });
 });
 
-test('a call that one device of the contact has answered outlives that another one is busy', async () => {
-  const started = await startChat();
-  await answered(started);
-  await started.receive('hangup', { session: SESSION, reason: 'busy' });
-  expect(started.chat.calls.call.phase).toBe('connecting');
-});
+test.each(['busy', 'declined'])(
+  'a call that one device of the contact has answered outlives that another one says: %s',
+  async reason => {
+    const started = await startChat();
+    await answered(started);
+    await started.receive('hangup', { session: SESSION, reason });
+    expect(started.chat.calls.call.phase).toBe('connecting');
+  },
+);
 
 test.each([
   [true, 'incoming', 101],

@@ -1,5 +1,5 @@
 import { CALL_DECLINED } from '@/calls/state/call-ends';
-import type { CallLogEntry, UntoldEnd } from '@/calls/state/call-log-entry';
+import { type CallLogEntry, isUnansweredCall, type UntoldEnd } from '@/calls/state/call-log-entry';
 import { tryAll } from '../changes/try-all';
 import type { ChatCore } from '../conversation/chat-core';
 import type { Messenger } from '../messenger/messenger';
@@ -23,8 +23,11 @@ export async function tellEnds(hub: Messenger): Promise<void> {
   });
 }
 
-async function tellEnd(chat: ChatCore, { id: session, time, video, reason, untold }: CallLogEntry): Promise<void> {
-  await chat.transmit(chat.packet('hangup', { session, reason: reason === CALL_DECLINED ? 'declined' : 'ended' }));
+async function tellEnd(chat: ChatCore, line: CallLogEntry): Promise<void> {
+  const { id: session, time, video, reason, untold } = line;
+  // What only rang here another device of the user may have answered since.
+  const hasOnlyRung = reason === CALL_DECLINED || isUnansweredCall(line);
+  await chat.transmit(chat.packet('hangup', { session, reason: hasOnlyRung ? 'declined' : 'ended' }));
   if (untold !== 'missed') return;
   // They read when it was.
   await chat.transmit({ ...chat.packet('missed', { session, ...(video && { video }) }), time });
