@@ -76,20 +76,22 @@ it('a device may ask for what a slow network carries, and for the newest first',
   const reader = await registeredPerson('rita', server);
   const pair = (await connect(anna, reader)) as string;
   const [long, first] = [await sendMessage(anna, reader, pair, someBox(50_000)), await sendMessage(anna, reader, pair)];
-  const call = await sendMessage(anna, reader, pair, { kind: 'signal' });
+  const call = await sendMessage(anna, reader, pair, { kind: 'signal', ...someBox(10_000) });
   for (let count = 0; count < 100; count++) await sendMessage(anna, reader, pair);
   const last = await sendMessage(anna, reader, pair);
   const idsOf = async (query: string) =>
     (await reader.get(`/api/inbox${query}`)).body.items.map(({ id }: { id: string }) => id);
   expect((await idsOf('')).slice(0, 3)).toEqual([call.id, long.id, first.id]);
-  const short = await idsOf('?room=65536');
-  expect([short.slice(0, 2), short.length]).toEqual([[call.id, first.id], 100]);
-  expect(await idsOf('?room=700&order=newest')).toEqual([call.id, last.id]);
+  expect((await idsOf('?room=65536')).slice(0, 2)).toEqual([call.id, first.id]);
+  const newest = await idsOf('?room=65536&order=newest');
+  expect([newest[0], newest.at(-1), newest.includes(first.id)]).toEqual([call.id, last.id, false]);
+  // Nothing fits into that: the server would look through all that waits.
+  expect(await idsOf('?room=0')).toContain(first.id);
   for (const name of ['vera', 'zoe', 'olga']) {
     const other = await registeredPerson(name, server);
-    await sendMessage(other, reader, (await connect(other, reader)) as string);
+    await sendMessage(other, reader, (await connect(other, reader)) as string, someBox(20_000));
   }
-  expect(await idsOf('?room=700')).toContain(call.id);
+  expect(await idsOf('?room=65536')).toContain(call.id);
 });
 
 it('on a slow network, too, no contact can keep the texts of all others away with a call that is none', async () => {

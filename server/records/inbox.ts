@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto';
+import { within } from '@/basics/within';
 import { requireDiskRoom } from '../ground/disk-room';
 import type { BoxBytes } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
@@ -15,7 +16,8 @@ const MOST_WAITING_BYTES = 2 ** 30;
 /** Signals of one sender that may wait for one person: a call takes a few dozen. */
 const MOST_WAITING_SIGNALS = 500;
 export const MOST_ITEMS = 100;
-/** What one reply may hold, less the frame around its items. */
+/** What one reply may hold, less the frame around its items, and the least that one can be asked to hold. */
+const SHORTEST_REPLY_BYTES = 2 ** 16;
 const REPLY_BYTES = 8 * 2 ** 20 - 64;
 /** Around the hex text of one item. */
 const ITEM_FRAME = 240;
@@ -148,8 +150,11 @@ export function readInbox(
   const find = server.sql<{ sender: string; id: string; is_message: number; nonce: Buffer; ciphertext: Buffer }>(
     'SELECT sender, id, is_message, nonce, ciphertext FROM envelopes WHERE seq = ?',
   );
-  const longest = Math.min(room, REPLY_BYTES);
-  const queues = senders.map(from => waitingFrom(server, recipient, from, longest, isNewestFirst ? 'DESC' : 'ASC'));
+  const longest = within(room, SHORTEST_REPLY_BYTES, REPLY_BYTES);
+  const queues = senders.map(from => [
+    ...waitingFrom(server, recipient, from, longest, 'signals'),
+    ...waitingFrom(server, recipient, from, longest, isNewestFirst ? 'newest messages' : 'oldest messages'),
+  ]);
   if (longest < REPLY_BYTES) {
     // A short reply may be full before everybody had a turn: who calls is first, unless that leaves little for all others.
     const isCalling = ([first]: readonly Waiting[]) => first?.is_message === 0 && sizeOf(first) <= longest / 2;
@@ -197,20 +202,25 @@ export function shareReply<Item>(
   return chosen;
 }
 
-/** Signals first. Each kind by itself lies in its order: a contact may have left so much that sorting it would hold up everybody. */
+/** Each in the order of its index: a contact may have left so much that sorting it would hold up everybody. */
+const QUEUES = {
+  signals: 'is_message = 0 ORDER BY seq',
+  'oldest messages': 'is_message = 1 ORDER BY seq',
+  'newest messages': 'is_message = 1 ORDER BY seq DESC',
+};
+
 function waitingFrom(
   { sql, now }: Server,
   recipient: string,
   sender: string,
   room: number,
-  order: 'ASC' | 'DESC',
+  queue: keyof typeof QUEUES,
 ): Waiting[] {
-  const find = sql<Waiting>(
+  return sql<Waiting>(
     `SELECT seq, is_message, length(ciphertext) AS bytes FROM envelopes
-     WHERE recipient = ? AND sender = ? AND is_message = ? AND state = ${WAITING} AND expires > ?
-     AND 2 * length(ciphertext) + ${ITEM_FRAME} <= ? ORDER BY seq ${order} LIMIT ${MOST_ITEMS}`,
-  );
-  return [0, 1].flatMap(isMessage => find.all(recipient, sender, isMessage, now(), room));
+     WHERE recipient = ? AND sender = ? AND state = ${WAITING} AND expires > ? AND 2 * length(ciphertext) + ${ITEM_FRAME} <= ?
+       AND ${QUEUES[queue]} LIMIT ${MOST_ITEMS}`,
+  ).all(recipient, sender, now(), room);
 }
 
 /** Whoever has something waiting for a person. Another one begins each time, so that the largest item has its turn as well. */
