@@ -120,6 +120,7 @@ export class ConversationCalls {
       await tellHangup(this, call);
     } catch (failure) {
       chat.hooks.untold(session, isHeardRinging(call) ? 'missed' : 'ended');
+      if (isIncoming) this.leaveSignals(session);
       throw failure;
     }
   }
@@ -136,10 +137,16 @@ export class ConversationCalls {
     hooks.status(t('Соединение завершено · {0}', [t(reason)]));
   }
 
-  /** Ends the call here, where another device of the user has it: what is still said in it is for that one alone. */
+  /** Ends the call here, where another device of the user has it, or may have it. */
   leaveToOther(reason: string): void {
+    const { session } = this.call;
     this.finish(reason);
-    this.setCall({ ...emptyCall });
+    this.leaveSignals(session);
+  }
+
+  /** What is still said in a call that is over here is for another device of the user alone. */
+  leaveSignals(session: string): void {
+    if (this.call.session === session && !liveCall(this.call)) this.setCall({ ...emptyCall });
   }
 
   /** Hangs up while the app is being closed. What rings here may ring on. */

@@ -87,7 +87,7 @@ export const messengerCallsOperations = {
       isRinging && call.voice ? this.api!.nativeCallEnd(session, peer, 'declined', this.instance) : undefined;
     const isOver = decline && (await isRefused(decline));
     if (!isCallOf(this, dialog, session) || !liveCall(dialog.call)) return;
-    if (isOver) return calls.finish(CALL_OVER);
+    if (isOver) return calls.leaveToOther(CALL_OVER);
     try {
       await calls.hangup(isRinging ? CALL_DECLINED : CALL_ENDED);
     } finally {
@@ -96,7 +96,7 @@ export const messengerCallsOperations = {
         this.emit();
       }
     }
-    await decline;
+    if (decline && !isAllowed(await decline)) calls.leaveSignals(session);
   },
 
   /** Takes the call that has just ended unanswered off the screen. */

@@ -31,7 +31,7 @@ export const nativeCallEndOperations = {
     const reply = await api.nativeCallEnd(session, peer, terminalReason, instance);
     assertOpen(this);
     if (!isRecord(reply) || reply.allowed !== true) {
-      liveDialog()?.conversation.calls.finish(CALL_OVER);
+      liveDialog()?.conversation.calls.leaveToOther(CALL_OVER);
       await this.saveLocal();
       return assertOpen(this);
     }

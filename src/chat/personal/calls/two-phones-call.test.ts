@@ -212,29 +212,38 @@ test('a call rings on when the app is started anew, and on all devices until one
   tablet.hub.close();
 });
 
-test('a device that rang on without a network ends no call that another one has answered', async () => {
-  await anna.hub.call(boris.key);
-  await phasesBecome('ringing', 'incoming');
-  const left = boris.kill();
-  const tablet = await withCalls(await startPhone('Tablet', server, left));
-  boris = await withCalls(await startPhone('Boris', server, left));
-  const { conversation } = await tablet.dialog(anna);
-  await vi.waitFor(() => expect(conversation.calls.call.phase).toBe('incoming'), DEADLINE_MS);
-  await phasesBecome('ringing', 'incoming');
+test.each(['declines it late', 'rang on without a network'])(
+  'a call that one device has answered is left to it by another one that %s',
+  async what => {
+    await anna.hub.call(boris.key);
+    await phasesBecome('ringing', 'incoming');
+    const left = boris.kill();
+    const tablet = await withCalls(await startPhone('Tablet', server, left));
+    boris = await withCalls(await startPhone('Boris', server, left));
+    const { conversation } = await tablet.dialog(anna);
+    await vi.waitFor(() => expect(conversation.calls.call.phase).toBe('incoming'), DEADLINE_MS);
+    await phasesBecome('ringing', 'incoming');
 
-  const send = vi.spyOn(conversation.server!, 'send').mockRejectedValue(new Error('No network'));
-  await expect(conversation.calls.hangup('Пропущенный звонок')).rejects.toThrow('No network');
-  await boris.hub.accept(anna.key);
-  await phasesBecome('connecting', 'connecting');
-  send.mockRestore();
-  tablet.hub.wake();
-  await vi.waitFor(() => expect(tablet.hub.logs[0]).not.toHaveProperty('untold'), DEADLINE_MS);
-  await anna.hub.poll();
-  await phasesBecome('connecting', 'connecting');
-  await anna.hub.hangup(boris.key);
-  await phasesBecome('ended', 'ended');
-  tablet.hub.close();
-});
+    vi.spyOn(tablet.hub.api!, 'nativeCallStatus').mockResolvedValue({ active: true });
+    await boris.hub.accept(anna.key);
+    await phasesBecome('connecting', 'connecting');
+    if (what === 'declines it late') await tablet.hub.hangup(anna.key);
+    else {
+      const send = vi.spyOn(conversation.server!, 'send').mockRejectedValue(new Error('No network'));
+      await expect(conversation.calls.hangup('Пропущенный звонок')).rejects.toThrow('No network');
+      send.mockRestore();
+      tablet.hub.wake();
+      await vi.waitFor(() => expect(tablet.hub.logs[0]).not.toHaveProperty('untold'), DEADLINE_MS);
+    }
+    await anna.hub.poll();
+    await phasesBecome('connecting', 'connecting');
+    // Otherwise it would take what is said in the call away from the one that has it.
+    expect(conversation.calls.call.phase).toBe('idle');
+    await anna.hub.hangup(boris.key);
+    await phasesBecome('ended', 'ended');
+    tablet.hub.close();
+  },
+);
 
 test('whoever closes the app hangs up, and finds the call in the list', async () => {
   await anna.hub.call(boris.key);
