@@ -54,7 +54,10 @@ test('short messages that are stuck keep no recording away', () => {
   const pace = slowPace();
   pace.noteReply(Array(40).fill(1400), pace.next(), 2300);
   expect(pace.next()!.room).toBeLessThan(640_000);
-  expect([pace.noteOffer(true, 60_000), pace.next()!.room > 640_000]).toEqual([true, true]);
+  expect([pace.noteOffer(true, 0), pace.next()!.room > 640_000]).toEqual([true, true]);
+  pace.noteReply(Array(40).fill(1400), pace.next(), 2300);
+  pace.noteOffer(true, 0);
+  expect(pace.next()).toMatchObject({ room: 8 * MB });
 });
 
 test('what is still on its way into its chat brings no more at once than the network carries', () => {
@@ -90,4 +93,8 @@ test('what is stuck is left alone for its pause, while news are read', () => {
   expect(pace.noteOffer(true, 60_000)).toBe(false);
   vi.advanceTimersByTime(60_001);
   expect(pace.next()?.isNewestFirst).toBeUndefined();
+  // Behind a hundred that are stuck a long recording may wait.
+  pace.noteOffer(true, 60_000);
+  vi.advanceTimersByTime(60_001);
+  expect(pace.next()).toEqual({ room: 8 * MB, isNewestFirst: true });
 });

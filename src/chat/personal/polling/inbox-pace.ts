@@ -50,7 +50,10 @@ export class InboxPace {
     // Until messages are taken in again only calls are looked for, which are short.
     if (!canReceiveForegroundMessages() || performance.now() < this.callUntil) return this.forCall();
     if (performance.now() < this.stuckUntil) return { room: Math.min(this.room ?? MOST, NEWS), isNewestFirst: true };
-    this.asked = this.room === undefined ? undefined : { room: this.room };
+    // A hundred that are stuck hide the rest of the same sender: every other look begins at the other end.
+    const isNewestFirst = this.repeats > MOST_REPEATS && this.repeats % 2 === 1;
+    if (isNewestFirst) this.asked = { room: this.room ?? MOST, isNewestFirst };
+    else this.asked = this.room === undefined ? undefined : { room: this.room };
     return this.asked;
   }
 
@@ -79,7 +82,7 @@ export class InboxPace {
     const isShort = characters < FEWEST / 2;
     this.isHeavy = characters > FEWEST;
     this.mayBringMore = isShort && part !== undefined && part.room < MOST;
-    if (!part) return;
+    if (!part || this.room === undefined) return;
     this.isFull = !isShort;
     const carried = Math.round((characters / Math.max(duration, 1)) * READING_MS);
     // A recording can't come in parts: there may be more like it.
@@ -100,8 +103,10 @@ export class InboxPace {
   noteOffer(isStuck: boolean, pause: number): boolean {
     if (performance.now() < this.stuckUntil) return false;
     this.repeats = isStuck ? this.repeats + 1 : 0;
-    // A recording may wait behind it.
-    if (isStuck && this.isFull && this.room !== undefined) this.room = Math.min(this.room * GROWTH, MOST);
+    // A recording may wait behind it that had no room in what was asked for.
+    if (isStuck && this.isFull && this.room !== undefined) {
+      this.room = Math.min(Math.max(this.room, this.asked?.room ?? 0) * GROWTH, MOST);
+    }
     if (this.repeats >= MOST_REPEATS) this.stuckUntil = performance.now() + pause;
     const { mayBringMore } = this;
     this.mayBringMore = false;
