@@ -57,6 +57,22 @@ it('rings for all devices of a person, and one of them takes the call', async ()
   expect(await claim(vera, boris, epochs[1]!, another)).toEqual({ ok: true });
 });
 
+it('was not missed when the two have called each other, and one of them gives up for the other', async () => {
+  const [anna, boris] = people as [TestPerson, TestPerson, TestPerson];
+  const own = { session: randomHex(32), instance: boris.instance };
+  await claim(anna, boris, epochs[0]!);
+  await claim(boris, anna, epochs[0]!, own);
+  const endOf = async (call: object) => {
+    await boris.post('/api/calls/release', call);
+    return (await anna.post('/api/native/calls/status', { ...call, instance: randomHex(32) })).body;
+  };
+  expect(await endOf(own)).toEqual({ active: false, reason: 'answered' });
+  await anna.post('/api/calls/release', { session, instance: anna.instance });
+  const next = { ...own, session: randomHex(32) };
+  await claim(boris, anna, epochs[0]!, next);
+  expect(await endOf(next)).toEqual({ active: false });
+});
+
 it('is over when nobody answers, and when a device has lost it', async () => {
   const [anna, boris, vera] = people as [TestPerson, TestPerson, TestPerson];
   await claim(anna, boris, epochs[0]!);

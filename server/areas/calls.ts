@@ -57,6 +57,10 @@ export const calls: Area = {
       server.instances.endCall(call.session);
     }
 
+    /** Of two who call each other one gives up the own call for that of the other, who hasn't missed it then. */
+    const isReplaced = ({ caller, called }: Call) =>
+      [...held.values()].some(other => !other.end && other.caller.key === called && other.called === caller.key);
+
     /** The devices that still ring look how the call stands. */
     function tellRinging({ called }: Call): void {
       server.events.changed([called], 'personal');
@@ -96,7 +100,9 @@ export const calls: Area = {
           const { session, instance } = readCall(body);
           const call = findOwn(session, key);
           // Another device of the same person may be talking.
-          if (call && !call.end && holderOf(call, key)?.instance === instance) end(call);
+          if (call && !call.end && holderOf(call, key)?.instance === instance) {
+            end(call, isReplaced(call) ? 'answered' : undefined);
+          }
           return OK;
         }),
 
