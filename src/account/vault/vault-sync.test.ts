@@ -5,6 +5,7 @@ import { promoteContact } from '@/model/contacts/contact-order';
 import { applyContactProfile } from '@/model/contacts/published-profile';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { accountServerBeforeEach, PASSWORD, register, takePhone } from '../account.fixture';
+import { processAccountInvitations } from '../invitations/invitation-progress';
 import { addLinkedContact } from '../invitations/link-invitation';
 import { signIn } from '../session/sign-in';
 import { readAccount } from './account-record';
@@ -67,6 +68,10 @@ test('what all phones learn by themselves keeps none of them from saving what is
   await promoteContact(person('c').publicKey);
   await applyContactProfile(person('b').publicKey, { name: 'Boris', revision: 1, previousNames: [] }, undefined);
   await applyContactProfile(linked.publicKey, { name: 'Emma', revision: 1, previousNames: [linked.name] }, undefined);
+  const waitingPeer = { accountId: '1'.repeat(32), name: 'Clara' };
+  await processAccountInvitations([
+    { id: '2'.repeat(32), state: 'ready', outgoing: true, autoAccept: false, waitingPeer },
+  ]);
   await syncAccount();
   expect(uploads()).toBe(1);
 

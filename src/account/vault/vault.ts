@@ -94,8 +94,9 @@ export async function snapshot(settings: AccountSettings, url: string, fallbackT
   };
 }
 
-/** What each phone of a person learns by itself: with messages, and from the profiles that contacts publish. */
-const LEARNT_ANYWAY: ReadonlySet<string> = new Set<keyof Contact>([
+/** What each phone of a person learns by itself: with messages, invitations, and the profiles that contacts publish. */
+const LEARNT_ANYWAY: ReadonlySet<string> = new Set<keyof Contact | keyof AccountVault>([
+  'invitationProgress',
   'listOrder',
   'profileName',
   'profileRevision',
