@@ -7,6 +7,7 @@ import type { Contact } from '@/model/contacts/contact-record';
 import { reconcileContactRemovals } from '@/model/contacts/contact-removal';
 import { loadOwnProfilePhoto, saveOwnProfilePhoto } from '@/model/contacts/own-profile/photo';
 import { loadSettings, saveSettings } from '@/model/contacts/own-profile/settings';
+import { keyValueStore } from '@/platform/key-value-store';
 import { accountServerBeforeEach, PASSWORD, register, takePhone } from '../account.fixture';
 import { syncAccount } from '../vault/vault-sync';
 import { deleteOwnAccount } from './deletion';
@@ -210,4 +211,25 @@ test('somebody whom the other phone has met anew stays in the account while this
   await paired(anew, true, 3);
   await saveContact({ publicKey: 'c'.repeat(64), name: 'Вера', mode: 'vps-relay' });
   await syncAccount();
+});
+
+test('somebody who was met anew stays with their chat when the other phone had saved them from before', async () => {
+  const { login } = await register(server);
+  const first = await takePhone();
+  await signIn(login, PASSWORD);
+  await paired(before, true, 1);
+  await saveSharedContact(met(before));
+  await syncAccount();
+
+  await takePhone(first);
+  await paired(before, false, 2);
+  await paired(anew, true, 3);
+  await saveSharedContact(met(anew));
+  await expect(syncAccount()).rejects.toThrow('Копия аккаунта уже обновлена другим устройством.');
+  await signIn(login, PASSWORD);
+  const history = `roda.history.v1:${(await getIdentity()).publicKey}:${boris}:vps-relay`;
+  await keyValueStore.setItem(history, 'messages');
+  await paired(anew, true, 3);
+  expect((await listContacts()).map(({ name }) => name)).toEqual(['Борис']);
+  expect(await keyValueStore.getItem(history)).toBe('messages');
 });

@@ -71,7 +71,7 @@ async function reconcile(
   const known = await loadPairState(owner, peer);
   if (known && revisionOf(known) > revision) return;
   const entry = await contacts.find(peer);
-  if (isAcquaintance(known, pairing, entry)) return connectAcquaintance(identity, pairing);
+  if (entry && isOfPairing(known, pairing, entry)) return connectEntry(identity, pairing, entry);
   const isNews = !known || known.active !== active || revisionOf(known) !== revision;
 
   const purges = mustPurge(known, pairing, entry);
@@ -94,20 +94,25 @@ async function reconcile(
   }
 }
 
-/** Whether the user knew somebody from a card alone until this pairing, the first of the two. */
-function isAcquaintance(known: PairState | undefined, pairing: Pairing, entry: Contact | undefined): boolean {
-  if (!entry || entry.pairEpoch !== undefined || !isFirstPairing(pairing)) return false;
-  // The state is stored before the entry: what broke off between the two goes on here.
-  return !known || (known.epoch === pairing.epoch && known.active && known.cleaned);
+/**
+ * Whether an entry that names no pairing, or another one, is of this one all the same. The user knew somebody from a card alone
+ * until the first pairing of the two; or the chat here is of this pairing, and a sign-in has brought the entry of a phone that
+ * had yet to hear of it.
+ */
+function isOfPairing(known: PairState | undefined, pairing: Pairing, { pairEpoch }: Contact): boolean {
+  if (pairEpoch === pairing.epoch || !pairing.active) return false;
+  if (!known) return pairEpoch === undefined && isFirstPairing(pairing);
+  // The state is stored before the entry: what broke off between the two goes on here, too.
+  return known.epoch === pairing.epoch && known.active && known.cleaned;
 }
 
 /** All that the user wrote to them and noted of them belongs to the pairing now. */
-async function connectAcquaintance(identity: Identity, { peer, epoch, active, revision }: Pairing): Promise<void> {
+async function connectEntry(identity: Identity, { peer, ...state }: Pairing, { pairEpoch }: Contact): Promise<void> {
   // The state first: a chat that is opened for the entry takes its epoch from there.
-  await setPairState(identity.publicKey, peer, { epoch, active, cleaned: true, revision });
+  await setPairState(identity.publicKey, peer, { ...state, cleaned: true });
   await changeContacts(identity, contacts =>
     mapContacts(contacts, contact =>
-      contact.publicKey === peer && contact.pairEpoch === undefined ? { ...contact, pairEpoch: epoch } : contact,
+      contact.publicKey === peer && contact.pairEpoch === pairEpoch ? { ...contact, pairEpoch: state.epoch } : contact,
     ),
   );
 }
