@@ -98,3 +98,14 @@ test('what is stuck is left alone for its pause, while news are read', () => {
   vi.advanceTimersByTime(60_001);
   expect(pace.next()).toEqual({ room: 8 * MB, isNewestFirst: true });
 });
+
+test('news that take longer than the pause on a very slow network bring no other pause', () => {
+  const pace = slowPace();
+  for (let looks = 0; looks < 2; looks++) {
+    pace.next();
+    pace.noteOffer(true, 60_000);
+  }
+  expect(pace.next()?.isNewestFirst).toBe(true);
+  vi.advanceTimersByTime(100_000);
+  expect([pace.noteOffer(true, 60_000), pace.next()?.isNewestFirst]).toEqual([false, undefined]);
+});

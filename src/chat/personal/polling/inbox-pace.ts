@@ -34,6 +34,8 @@ export class InboxPace {
   private isFull = false;
   private repeats = 0;
   private stuckUntil = 0;
+  /** What was last asked for were news alone. On a slow network they may come after the pause in which that is done. */
+  private isForNews = false;
   private callUntil = 0;
   private hurriedUntil = 0;
 
@@ -49,7 +51,8 @@ export class InboxPace {
   next(): InboxPart | undefined {
     // Until messages are taken in again only calls are looked for, which are short.
     if (!canReceiveForegroundMessages() || performance.now() < this.callUntil) return this.forCall();
-    if (performance.now() < this.stuckUntil) return { room: Math.min(this.room ?? MOST, NEWS), isNewestFirst: true };
+    this.isForNews = performance.now() < this.stuckUntil;
+    if (this.isForNews) return { room: Math.min(this.room ?? MOST, NEWS), isNewestFirst: true };
     // A hundred that are stuck hide the rest of the same sender: every other look begins at the other end.
     const isNewestFirst = this.repeats > MOST_REPEATS && this.repeats % 2 === 1;
     if (isNewestFirst) this.asked = { room: this.room ?? MOST, isNewestFirst };
@@ -101,7 +104,7 @@ export class InboxPace {
    * milliseconds. Whether to look again at once.
    */
   noteOffer(isStuck: boolean, pause: number): boolean {
-    if (performance.now() < this.stuckUntil) return false;
+    if (this.isForNews || performance.now() < this.stuckUntil) return false;
     this.repeats = isStuck ? this.repeats + 1 : 0;
     // A recording may wait behind it that had no room in what was asked for.
     if (isStuck && this.isFull && this.room !== undefined) {
