@@ -34,6 +34,8 @@ test.each([
   ['texts on a very slow one', 1000, 1000, 2 ** 14, 7, 15],
   // None of them comes as fast as it should.
   ['recordings on a very slow one', 10, 640_000, 25_000, 26, 12],
+  // All together would take longer than a request may.
+  ['long recordings on a very slow one', 6, 1_200_000, 10_000, 120, 12],
 ])('%s: no read keeps the others waiting for long', (_name, waiting, length, speed, longest, most) => {
   const times = readAll(slowPace(), waiting, length, speed);
   expect(Math.max(...times)).toBeLessThanOrEqual(longest);
@@ -42,7 +44,7 @@ test.each([
 
 test('what had no room in a short reply is asked for at once, until all was', () => {
   const pace = slowPace();
-  for (const hasMore of [true, true, false]) {
+  for (const hasMore of [true, true, true, true, false]) {
     expect(pace.next()).toBeDefined();
     pace.noteReply([300], pace.next(), 40);
     expect(pace.noteOffer(false, 0)).toBe(hasMore);

@@ -20,6 +20,12 @@ const PUSH_MS = 8000;
 /** What is read at a time beside something that is stuck. */
 const NEWS = 2 ** 20;
 
+/**
+ * What to ask for when less had no room for what waits. Of what is longer than `NEWS` one comes at a time: several together would
+ * keep all else away for minutes, or never come whole.
+ */
+const widened = (room: number) => Math.max(Math.min(room * GROWTH, NEWS), 2 * room);
+
 /** Decides how much of the inbox is asked for at once: as much as the network carries, and not what is stuck again and again. */
 export class InboxPace {
   /** What the network carries; nothing while it carries all that one reply holds. */
@@ -91,7 +97,7 @@ export class InboxPace {
     // A recording can't come in parts: there may be more like it.
     const longest = Math.max(0, ...lengths) + FRAME;
     const isAll = isShort && part.room === MOST;
-    this.room = isAll ? undefined : within(isShort ? part.room * GROWTH : Math.max(carried, longest), FEWEST, MOST);
+    this.room = isAll ? undefined : within(isShort ? widened(part.room) : Math.max(carried, longest), FEWEST, MOST);
   }
 
   /** Texts are short: they come first on a slow network, until it shows what it carries. */
