@@ -191,5 +191,8 @@ async function receiveInCall(calls: ConversationCalls, { type, data }: PeerPacke
   const apply = effects[type];
   if (!apply) return true;
   if (data.session !== calls.call.session) return false;
-  return !liveCall(calls.call) || apply(calls, data);
+  if (liveCall(calls.call)) return apply(calls, data);
+  // Another device of theirs was busy or has declined a moment before: who answers would wait for nobody.
+  if (type === 'answer') tellEnded(calls, data.session);
+  return true;
 }

@@ -207,6 +207,14 @@ test.each(['busy', 'declined'])(
   },
 );
 
+test('whoever answers right after another device of theirs was busy hears that the call is over', async () => {
+  const { chat, receive, sent } = await startChat();
+  await chat.calls.start(true, SESSION);
+  await receive('hangup', { session: SESSION, reason: 'busy' });
+  expect(await receive('answer', describe('answer', SESSION))).toBe(true);
+  expect(sent()).toEqual(['offer', 'hangup']);
+});
+
 test.each([
   [true, 'incoming', 101],
   [false, 'calling', 100],
