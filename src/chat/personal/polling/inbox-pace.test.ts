@@ -52,14 +52,14 @@ test('what had no room in a short reply is asked for at once, until all was', ()
   expect(pace.next()).toBeUndefined();
 });
 
-test('short messages that are stuck keep no recording away', () => {
+test('short messages that are stuck keep no recording away, however long, nor ask for several at once', () => {
   const pace = slowPace();
-  pace.noteReply(Array(40).fill(1400), pace.next(), 2300);
-  expect(pace.next()!.room).toBeLessThan(640_000);
-  expect([pace.noteOffer(true, 0), pace.next()!.room > 640_000]).toEqual([true, true]);
-  pace.noteReply(Array(40).fill(1400), pace.next(), 2300);
-  pace.noteOffer(true, 0);
-  expect(pace.next()).toMatchObject({ room: 8 * MB });
+  const rooms = [1, 2, 3, 4].map(() => {
+    pace.noteReply(Array(40).fill(1400), pace.next(), 2300);
+    expect(pace.noteOffer(true, 0)).toBe(true);
+    return pace.next()!.room / MB;
+  });
+  expect(rooms).toEqual([1, 2, 4, 8]);
 });
 
 test('what is still on its way into its chat brings no more at once than the network carries', () => {

@@ -114,7 +114,7 @@ export class InboxPace {
     this.repeats = isStuck ? this.repeats + 1 : 0;
     // A recording may wait behind it that had no room in what was asked for.
     if (isStuck && this.isFull && this.room !== undefined) {
-      this.room = Math.min(Math.max(this.room, this.asked?.room ?? 0) * GROWTH, MOST);
+      this.room = Math.min(widened(Math.max(this.room, this.asked?.room ?? 0)), MOST);
     }
     if (this.repeats >= MOST_REPEATS) this.stuckUntil = performance.now() + pause;
     const { mayBringMore } = this;
