@@ -22,6 +22,8 @@ export type Poll = {
   readonly snapshot: ReceptionSnapshot | undefined;
   readonly privacyRevision: number;
   read?: InboxRead;
+  /** What was read has signals, which wait until the server knows that this device is there, and for nothing else. */
+  hasSignals?: true;
   /** Which inbox revision the lists of removed and blocked contacts were read for. */
   refreshed?: number | undefined;
   hasOpenedChat?: true;
@@ -92,9 +94,13 @@ function askForInbox(hub: Messenger, poll: Poll): void {
 }
 
 function setRead(poll: Poll, revision: number, reply: Promise<Inbox>): void {
-  poll.read = { revision, reply };
+  const noted = reply.then(inbox => {
+    if (inbox.envelopes.some(isSignal)) poll.hasSignals = true;
+    return inbox;
+  });
+  poll.read = { revision, reply: noted };
   // Whoever needs it hears of the failure.
-  reply.catch(() => {});
+  noted.catch(() => {});
 }
 
 async function receive(hub: Messenger, poll: Poll): Promise<void> {
@@ -107,7 +113,7 @@ async function receive(hub: Messenger, poll: Poll): Promise<void> {
 
   const { read } = poll;
   const inbox = await read?.reply;
-  const hasSignals = inbox?.envelopes.some(isSignal) ?? false;
+  const { hasSignals = false } = poll;
   // Signals are taken only while the server knows that this device is there.
   if ((hasSignals && poll.refreshed === undefined) || isHeartbeatDue(hub)) await refresh(hub, poll);
   const { presenceLease } = hub;
@@ -152,11 +158,12 @@ async function refresh(hub: Messenger, poll: Poll): Promise<void> {
 async function receiveEarly(hub: Messenger, poll: Poll): Promise<void> {
   // The lists that were read may miss somebody who was removed or blocked since.
   if (hub.closed || hub.privacyRevision !== poll.privacyRevision) return;
+  // What comes with a signal is taken in together with it. A further reading may take long on a slow network.
+  if (poll.hasSignals) return;
   // During a call the news are being read for the next poll, and this one must end.
   if (!hub.nextReception && hub.inboxDue()) askForInbox(hub, poll);
   const inbox = await poll.read?.reply;
-  // What came with a signal is taken in together with it.
-  if (inbox && !inbox.envelopes.some(isSignal)) await deliver(hub, poll, inbox, false);
+  if (inbox && !poll.hasSignals) await deliver(hub, poll, inbox, false);
 }
 
 async function deliver(hub: Messenger, poll: Poll, inbox: Inbox, withSignals: boolean): Promise<void> {

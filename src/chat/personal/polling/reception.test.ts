@@ -167,6 +167,27 @@ test('messages come while the server is still asked who is there, and signals af
   });
 });
 
+test('a call rings without waiting until a slow network has brought what came after it', async () => {
+  const { hub, friends } = await connectedHub(['Boris']);
+  const boris = friends[0]!;
+  await hub.start();
+  await settled(hub);
+  const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue();
+  const answer = holdPresence();
+  const inbox = vi.spyOn(ServerClient.prototype, 'inbox');
+  hub.wake();
+  const id = await boris.send('offer', {}, 'signal');
+  await vi.waitFor(async () => expect(await inbox.mock.results.at(-1)?.value).toMatchObject([{ id }]));
+  inbox.mockImplementation((_sender, _part, signal) => raceAbort(new Promise<never>(() => {}), signal, ''));
+  const { inboxRevision } = hub;
+  await boris.write('Look at this');
+  await vi.waitFor(() => expect(hub.inboxRevision).toBeGreaterThan(inboxRevision));
+  await vi.waitFor(() => {
+    answer();
+    expect(deliver.mock.calls[0]?.[0]).toMatchObject({ id });
+  }, 3000);
+});
+
 test('during a call the next signals are read before the poll that runs has ended', async () => {
   const { hub, friends } = await connectedHub(['Boris']);
   const boris = friends[0]!;
