@@ -5,7 +5,6 @@ import type { GroupVideoSource } from '@/chat/groups/video/streaming-send';
 import { awaitLocalMessageSave } from '@/chat/local-save';
 import type { OpenChat } from '@/chat/open-chat';
 import type { Attachment } from '@/core/formats/attachment';
-import type { AttachmentAlbum } from '@/core/formats/image-album';
 import { t } from '@/core/i18n/language';
 import { type AttachmentTask, enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
 import type { MessageOptions } from '@/model/messages/message-records';
@@ -104,7 +103,13 @@ export function sendPicked(picked: readonly PickedFile[], sender: PickedMediaSen
     for (const place of places) place?.cancel();
     throw error;
   }
-  return enqueueNoted(picked, places, sender);
+  return enqueueNoted(withAlbum(picked, places), places, sender);
+}
+
+/** What an earlier run has left of an album keeps its place there, however few photos that are. */
+function withAlbum(picked: readonly PickedFile[], places: readonly (OutgoingIntent | undefined)[]) {
+  if (picked.length < 2 || !picked.every(({ kind }) => kind === 'image')) return picked;
+  return picked.map((file, index) => ({ album: { id: places[0]!.id, index, count: picked.length }, ...file }));
 }
 
 async function enqueueNoted(
@@ -121,10 +126,8 @@ async function enqueueNoted(
     () => {},
   );
   if (noted) await settlesWithin(noted, LONGEST_NOTE_MS);
-  const isAlbum = picked.length > 1 && picked.every(({ kind }) => kind === 'image');
   picked.forEach((file, index) => {
-    const album = isAlbum ? { id: places[0]!.id, index, count: picked.length } : undefined;
-    const task = taskOf(file, places[index], album, sender, () => note?.addresses.get(file));
+    const task = taskOf(file, places[index], sender, () => note?.addresses.get(file));
     // The profile was closed meanwhile: its next run sends what is noted.
     if (sender.scope.closed) void task.dispose();
     else enqueueAttachmentJob(task);
@@ -135,11 +138,10 @@ async function enqueueNoted(
 function taskOf(
   file: PickedFile,
   reserved: OutgoingIntent | undefined,
-  album: AttachmentAlbum | undefined,
   { scope, onSend, onSendVideo, onGroupVideo, keepsFiles }: PickedMediaSender,
   notedAddress: () => string | undefined,
 ): AttachmentTask {
-  const { kind, uri, name, caption, originalMedia = false, roundVideo } = file;
+  const { kind, uri, name, caption, album, originalMedia = false, roundVideo } = file;
   let isOriginal = originalMedia || !!file.originalPhoto;
   let place = reserved;
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { groupOf, newPerson } from '@/chat/groups/groups.fixture';
 import { eventually, type FileServer, newFileServer, startChat } from '@/chat/media/file.fixture';
-import { cached, pickedFile } from '@/chat/media/prepare/photo.fixture';
+import { cached, jpeg, pickedFile } from '@/chat/media/prepare/photo.fixture';
 import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import type { OpenChat } from '@/chat/open-chat';
 import { idOf } from '@/chat/personal/conversation/conversation.fixture';
@@ -96,6 +96,32 @@ test('what a chat shows as being sent is sent once, also when the app ends right
   const last = await startDesk(server);
   expect([last.chat.messages.length, last.asked]).toEqual([2, undefined]);
   last.desk.close();
+});
+
+test('photos that are sent together stay together, also when the app ends after the first', async () => {
+  const server = newFileServer();
+  const { chat, desk } = await startDesk(server);
+  providePickedNotes(desk.note);
+  onTestFinished(() => providePickedNotes(undefined));
+  const photos = await Promise.all(['1.jpg', '2.jpg'].map(name => pickedFile(name, jpeg(40, 30, 500))));
+  const unchanged = photos.map(photo => ({ ...photo, originalMedia: true }));
+  const send = chat.sendAttachment.bind(chat);
+  let kill = () => {};
+  const killed = new Promise<void>((_, reject) => {
+    kill = () => reject(new Error('Killed'));
+  });
+  vi.spyOn(chat, 'sendAttachment').mockImplementationOnce(send).mockReturnValueOnce(killed);
+  await sendPicked(unchanged, pickedMediaSender(chat));
+  await eventually(() => expect(chat.sendAttachment).toHaveBeenCalledTimes(2));
+  chat.close();
+  desk.close();
+  kill();
+
+  const next = await startDesk(server);
+  await eventually(() => expect(next.chat.messages).toHaveLength(2));
+  const albums = next.chat.messages.map(({ attachment }) => attachment!.album);
+  expect(albums).toEqual([0, 1].map(index => ({ id: next.chat.messages[0]!.id, index, count: 2 })));
+  next.desk.close();
 });
 
 test('a video that waits for its turn is sent once, also when a phone draws the app anew meanwhile', async () => {

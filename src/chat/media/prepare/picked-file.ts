@@ -1,4 +1,5 @@
 import type { AttachmentKind } from '@/core/formats/attachment-limits';
+import type { AttachmentAlbum } from '@/core/formats/image-album';
 import { forgetTemporaryCache } from '@/core/storage/cache/temporary-cache';
 import { canonicalAddress } from '@/platform/file-address';
 import { files } from '@/platform/files';
@@ -17,6 +18,8 @@ export type PickedFile = {
   /** In milliseconds. */
   duration?: number;
   caption?: string;
+  /** Its place among the photos with which it is being sent. */
+  album?: AttachmentAlbum;
   /** Leaves as it was picked. */
   originalPhoto?: boolean;
   originalMedia?: boolean;
