@@ -221,8 +221,11 @@ export class IncomingVideos {
     const { id } = journal;
     const runtime = chat.hooks.mediaV2();
     const card = incomingCard(chat, id);
-    // The user has deleted it: a header that nobody takes would come again for ever.
-    if (!card) return true;
+    // The user has deleted it: a header that nobody takes would come again for ever. Nothing else would tell its sender.
+    if (!card) {
+      await chat.receivedReceipt(id, false, journal.kind === 'secure');
+      return true;
+    }
     this.scheduleMediaV2OpenReconciliation(server, 0);
     if (isNew) {
       promoteContact(chat.peer, chat.identity.publicKey).catch(() => {});
