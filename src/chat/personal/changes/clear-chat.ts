@@ -16,7 +16,8 @@ export const clearChatOperations = {
     });
     const clearedAt = await this.serialize(async () => {
       await this.locations.stopRunningLocations(this.messages);
-      await confirmWithoutFiles(this, this.pendingWork().secureDownloads);
+      const { secureDownloads, awaitedVideos } = this.pendingWork();
+      await confirmWithoutFiles(this, [...secureDownloads, ...awaitedVideos]);
       const unfinished = unfinishedFileWithdrawals(this.messages);
       try {
         const time = await clearLocalChat(this.peer, this.identity);

@@ -19,6 +19,7 @@ import { SecureChatRejectedError } from '@/secure/protocol/chat/received-message
 import { envelopeWithdrawalPending } from '../../envelopes/withdrawal-list';
 import { withMediaTransfer } from '../../media/transfer/transfer-slots';
 import type { Conversation } from '../conversation/conversation';
+import { isAwaited } from '../media/incoming/video-card';
 
 const NOT_CONNECTED = 'Сервер не подключён.';
 const SHORTEST_RETRY_MS = 15_000;
@@ -92,8 +93,9 @@ async function inTurn(
 
 /** Messages that the user deletes have come, though their files never will: nothing else would tell their sender. */
 export async function confirmWithoutFiles(conversation: Conversation, messages: readonly ChatMessage[]): Promise<void> {
-  for (const { id, from, secureMedia, mediaDownload, readAt } of messages) {
-    if (from === 'peer' && secureMedia && mediaDownload) {
+  for (const message of messages) {
+    const { id, from, secureMedia, secureRoom, mediaDownload, readAt } = message;
+    if ((from === 'peer' && secureMedia && mediaDownload) || (secureRoom && isAwaited(message))) {
       await conversation.receivedReceipt(id, readAt !== undefined, true);
     }
   }

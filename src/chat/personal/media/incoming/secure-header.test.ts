@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
@@ -85,6 +85,18 @@ test('a video is shown with its message, which comes only once, and what another
   await receive(chat);
   expect([chat.messages.filter(({ deleted }) => !deleted), recordsOf()]).toEqual([[], []]);
 });
+
+test.each(['deleted', 'cleared'])(
+  'the sender of a video that is %s before it is here hears that it had come',
+  async how => {
+    const { chat } = await startChat(newServer(friend));
+    await receive(chat);
+    const receipt = vi.spyOn(chat, 'receivedReceipt');
+    if (how === 'cleared') await chat.clearChat();
+    else await chat.deleteMessages([{ id: ID, from: 'peer' }]);
+    expect(receipt.mock.calls).toEqual([[ID, false, true]]);
+  },
+);
 
 test.each(['killed', 'one failure'] as const)('a video is there whichever write was the last (%s)', async kind => {
   await cutAtEachWrite(
