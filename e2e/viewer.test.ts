@@ -53,19 +53,23 @@ browserTest('a photo is enlarged, moved, saved, forwarded and deleted', async st
 
 browserTest('an album is gone through with a finger, which also pulls it away', async stage => {
   const [anna] = await twoChats(stage);
-  await pick(anna, await drawPhotos(anna, 4));
-  await button(anna, 'Отправить (4)').click();
+  await pick(anna, await drawPhotos(anna, 3));
+  await button(anna, 'Отправить (3)').click();
   // The viewer goes on to what has been sent.
-  await inChat(anna, 'photo-3.jpg').waitFor();
-  await inChat(anna, 'photo-1.jpg').click();
-  await shown(anna, 'photo-1.jpg').waitFor();
+  await inChat(anna, 'photo-2.jpg').waitFor();
+  // A reaction leaves the middle free, also of a small photo.
+  await inChat(anna, 'photo-0.jpg').click({ button: 'right' });
+  await anna.getByRole('button', { name: /❤️/ }).click();
+  await button(anna, '❤️: 1').waitFor();
+  await inChat(anna, 'photo-0.jpg').click();
+  await shown(anna, 'photo-0.jpg').waitFor();
   const finger = await fingerOf(anna);
-  for (const name of ['photo-2.jpg', 'photo-3.jpg']) {
+  for (const name of ['photo-1.jpg', 'photo-2.jpg']) {
     await finger.swipe({ x: 380, y: 450 }, { x: 60, y: 450 });
     await shown(anna, name).waitFor();
   }
   await button(anna, 'Назад').click();
-  await shown(anna, 'photo-2.jpg').waitFor();
+  await shown(anna, 'photo-1.jpg').waitFor();
   await finger.swipe({ x: 206, y: 450 }, { x: 206, y: 700 });
   await closed(anna);
 });

@@ -17,7 +17,7 @@ test('a reaction to a photo of an album leaves in sight how large that is', () =
   const message: ChatMessage = { id: '1', from: 'peer', text: '', time: 1, status: 'delivered', attachment };
   const reactions = [{ emoji: '❤️', count: 1, mine: true, pending: false }] as const;
   render(<AlbumTile message={message} bindings={{ reactions }} peerKey={undefined} mediaSource={undefined} />);
-  const size = screen.getByText(/^2/);
-  const top = bottomOf(size) + Number.parseFloat(getComputedStyle(size).fontSize);
-  expect(bottomOf(screen.getByRole('button', { name: '❤️: 1' }))).toBeGreaterThan(top);
+  const chip = screen.getByRole('button', { name: '❤️: 1' });
+  const top = bottomOf(chip) + Number.parseFloat(getComputedStyle(screen.getByText('❤️')).fontSize);
+  expect(bottomOf(screen.getByText(/^2/))).toBeGreaterThan(top);
 });

@@ -25,7 +25,14 @@ export function AlbumTile({ message, bindings, peerKey, mediaSource }: AlbumTile
   const reactions = bindings.reactions ?? ownReactions(message);
   const photo = (
     <View style={styles.square}>
-      <AttachmentMessage message={message} peerKey={peerKey} mediaSource={mediaSource} ratio={1} isTile />
+      <AttachmentMessage
+        message={message}
+        peerKey={peerKey}
+        mediaSource={mediaSource}
+        ratio={1}
+        isTile
+        hasReactions={reactions.length > 0}
+      />
       <PhotoMessageTools compact onCleanCopy={onCleanCopy} onPhotoPoint={onPhotoPoint} />
       {reactions.length > 0 && (
         <ScrollView horizontal showsHorizontalScrollIndicator={false} style={styles.reactions}>
@@ -62,6 +69,6 @@ function ownReactions(message: AnyMessage): ReactionCount[] {
 const styles = StyleSheet.create({
   tile: { flex: 1 },
   square: { width: '100%', aspectRatio: 1 },
-  // Below them stands how large the photo is.
-  reactions: { position: 'absolute', left: chatUiSize(4), right: chatUiSize(4), bottom: chatUiSize(24) },
+  // Any higher, they would take the taps in the middle of a small photo, which open it.
+  reactions: { position: 'absolute', left: chatUiSize(4), right: chatUiSize(4), bottom: chatUiSize(4) },
 });

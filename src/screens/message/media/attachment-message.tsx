@@ -21,6 +21,8 @@ type AttachmentMessageProps = {
   ratio: number;
   /** One of an album's photos, which are squares whatever they show. */
   isTile?: boolean;
+  /** Reactions lie along its lower edge. */
+  hasReactions?: boolean;
   onRatio?: LearnRatio;
   /** The time and what became of the message, on the picture. */
   overlay?: ReactNode;
@@ -33,6 +35,7 @@ export function AttachmentMessage({
   mediaSource,
   ratio,
   isTile = false,
+  hasReactions = false,
   onRatio = ignore,
   overlay,
 }: AttachmentMessageProps) {
@@ -49,7 +52,13 @@ export function AttachmentMessage({
   }
   const isLeaving = from === 'me' && (status === 'pending' || status === 'queued');
   return (
-    <MediaFrame attachment={attachment!} ratio={ratio} isPending={isPending} overlay={overlay}>
+    <MediaFrame
+      attachment={attachment!}
+      ratio={ratio}
+      isPending={isPending}
+      overlay={overlay}
+      hasReactions={hasReactions}
+    >
       {isPending ? (
         <PendingMedia message={message} source={source} isTile={isTile} />
       ) : (

@@ -19,18 +19,20 @@ type MediaFrameProps = {
   isPending: boolean;
   /** The time and what became of the message. */
   overlay: ReactNode;
+  /** Reactions lie along the lower edge: how large it is stands above them. */
+  hasReactions: boolean;
   /** Lies over the little preview. */
   children: ReactNode;
 };
 
 /** The place of a photo or video. What is loaded or fails in it moves nothing around it. */
-export function MediaFrame({ attachment, ratio, isPending, overlay, children }: MediaFrameProps) {
+export function MediaFrame({ attachment, ratio, isPending, overlay, hasReactions, children }: MediaFrameProps) {
   useLanguage();
   const { bytes, delivery, roundVideo } = attachment;
   const [seconds, tellLength] = useState(0);
   const length = seconds ? voiceTime(seconds) : '—:—';
   const below = (
-    <PlainView style={roundVideo ? styles.below : styles.bottom}>
+    <PlainView style={roundVideo ? styles.below : [styles.bottom, hasReactions && styles.raised]}>
       <SectionText style={styles.size}>{roundVideo && !isPending ? length : fileSize(bytes)}</SectionText>
       {overlay}
     </PlainView>
@@ -60,6 +62,7 @@ const styles = StyleSheet.create({
     justifyContent: 'space-between',
     pointerEvents: 'none',
   },
+  raised: { bottom: chatUiSize(37) },
   below: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', marginTop: chatUiSize(4) },
   size: {
     paddingHorizontal: chatUiSize(6),
