@@ -228,8 +228,8 @@ async function coverPrivate(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Удалить плашку 3' }).click();
   await coverLine(page, 0);
   await coverLine(page, 4);
-  // The phone number stays.
-  await page.getByTestId('clean-copy-mask-auto-1').click();
+  // The phone number stays. With the keys, too.
+  await page.getByTestId('clean-copy-mask-auto-1').press('Space');
   await page.getByText('Скрыто областей: 3').waitFor();
   await page.getByRole('button', { name: 'Использовать чистую копию' }).click();
 }

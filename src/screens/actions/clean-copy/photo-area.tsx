@@ -5,6 +5,7 @@ import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
+import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
@@ -99,9 +100,8 @@ function Regions({ editing, state, size }: InPhotoProps) {
         <Pressable
           key={region.id}
           testID={`clean-copy-mask-${region.id}`}
-          accessibilityRole="checkbox"
+          {...choiceProps('checkbox', region.selected)}
           accessibilityLabel={regionName(region, index)}
-          aria-checked={region.selected}
           disabled={disabled}
           onPress={() => editing.toggle(region.id)}
           style={[

@@ -1,6 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
@@ -17,8 +18,7 @@ export function RegionList({ editing, state }: RegionListProps) {
     <View key={region.id} style={[styles.row, disabled && styles.faded]}>
       <Pressable
         testID={`clean-copy-toggle-${region.id}`}
-        accessibilityRole="checkbox"
-        aria-checked={region.selected}
+        {...choiceProps('checkbox', region.selected)}
         disabled={disabled}
         onPress={() => editing.toggle(region.id)}
         style={styles.name}
