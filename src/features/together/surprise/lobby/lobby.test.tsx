@@ -78,6 +78,7 @@ test('nothing begins before the user has seen who will get it', async () => {
 
   // For others it is shown again.
   pressBack();
+  expect(screen.getByTestId('roles-choose-people').getAttribute('aria-pressed')).toBe('true');
   press('together-recipient-group:1');
   press('activity-theme-menu');
   press('activity-events');

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { longestWord } from '@/basics/longest-word';
-import { choiceProps } from '@/ui/kit/controls/choice-props';
+import { choiceProps, pressedProps } from '@/ui/kit/controls/choice-props';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { RolesLabel } from './cards';
 import { RolesArt, RolesSurface } from './pictures';
@@ -92,7 +92,9 @@ export function RolesRow(props: RolesRowProps) {
   return (
     <Pressable
       testID={id}
-      {...(selectionMode ? choiceProps(selectionMode, selected) : { accessibilityRole: 'button' })}
+      {...(selectionMode
+        ? choiceProps(selectionMode, selected)
+        : { accessibilityRole: 'button', ...pressedProps(selected || undefined) })}
       accessibilityLabel={[title, detail].filter(Boolean).join(', ')}
       disabled={disabled}
       onPress={onPress}
