@@ -60,6 +60,17 @@ browserTest(
       return message(anna, 'No. 1:').count();
     };
     await expect.poll(goUp, { timeout: 20_000 }).toBe(1);
+
+    // What was found is held in its place until its reader goes on, also with the Tab key.
+    await anna.getByRole('button', { name: 'Поиск в переписке' }).click();
+    await anna.getByRole('textbox', { name: 'Поиск в переписке' }).fill('no. 900');
+    const found = message(anna, 'No. 900:');
+    await found.locator('[tabindex="0"]').or(found).first().focus();
+    for (let count = 0; count < 30; count++) await anna.keyboard.press('Shift+Tab');
+    await anna.getByRole('button', { name: 'Закрыть поиск' }).click();
+    await anna.waitForTimeout(1000);
+    // It is no longer even drawn.
+    expect(await found.count()).toBe(0);
   },
 );
 
