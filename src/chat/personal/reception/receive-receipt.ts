@@ -12,6 +12,7 @@ import { randomBytes } from '@/platform/random';
 import { removeContent, removeStableEnvelopes } from '../changes/message-content';
 import { storyDeletionKey } from '../changes/story-deletion-marks';
 import type { Conversation } from '../conversation/conversation';
+import { keepEarlyReceipt } from '../media/outgoing/resume-record';
 import type { ReceiptContent } from './packet-content';
 import { applyReceipt, type ParsedReceipt } from './receipt-records';
 import { RefusedContentError } from './refused-content';
@@ -82,12 +83,27 @@ async function confirmMessages(
   // What was given up stays undelivered, whatever the peer says.
   const isGivenUp = ({ secureFailure, mediaV2SendCancelled }: ChatMessage) => secureFailure ?? mediaV2SendCancelled;
   const before = [...known.filter(message => !isGivenUp(message)), ...staged];
-  const after = applyReceipt(before, ids, read, Date.now(), previewIds).map(message =>
+  const unfinished = await keepEarlyReceipts(conversation, known, confirmed);
+  const after = applyReceipt(before, ids, read, Date.now(), [...(previewIds ?? []), ...unfinished]).map(message =>
     message.locationInitial && confirmed.includes(message.id) ? withoutFirstLocation(message) : message,
   );
   const changed = after.filter((message, place) => message !== before[place] || staged.includes(message));
   if (changed.length) await conversation.commit(changed);
   return missing.filter(id => !staged.some(message => message.id === id));
+}
+
+/** Whoever deletes a video that still comes in has it. For its sender it stays one that can go on, until it is whole. */
+async function keepEarlyReceipts(
+  conversation: Conversation,
+  known: readonly ChatMessage[],
+  confirmed: readonly string[],
+): Promise<string[]> {
+  const kept: string[] = [];
+  for (const { id, deleted, status, mediaV2 } of known) {
+    const isOpen = !deleted && status === 'pending' && mediaV2?.state === 'open' && confirmed.includes(id);
+    if (isOpen && (await keepEarlyReceipt(conversation, id))) kept.push(id);
+  }
+  return kept;
 }
 
 async function confirmEnvelopes(conversation: Conversation, ids: readonly string[]): Promise<void> {

@@ -32,6 +32,8 @@ export type MediaV2OutgoingResume = {
   /** Once all is encoded and uploaded, with the sealed final header. */
   final?: MediaV2FinalManifest;
   finalBox?: SealedBox;
+  /** The peer has deleted it while it was still coming in, and said then that they had it. No other receipt will come. */
+  received?: true;
   /** The server is still to hear that the transfer was given up; or it has confirmed that. */
   terminalCancelPending?: true;
   cancelled?: true;
@@ -60,6 +62,17 @@ export async function changeMediaV2Resume(
     return encryptLocal(change(record), chat.identity, randomBytes);
   });
   chat.assertOpen();
+}
+
+/** Notes the receipt of a video that isn't encoded to its end. False for any other message. */
+export async function keepEarlyReceipt(chat: ChatCore, id: string): Promise<boolean> {
+  let isEarly = false;
+  await socialLetterStorage.change(mediaV2ResumeKey(chat, id), stored => {
+    const record = stored === null ? undefined : parseMediaV2Resume(chat, stored, id);
+    isEarly = record !== undefined && !record.final;
+    return isEarly ? encryptLocal({ ...record, received: true }, chat.identity, randomBytes) : stored;
+  });
+  return isEarly;
 }
 
 export async function loadMediaV2Resume(chat: ChatCore, id: string): Promise<MediaV2OutgoingResume | undefined> {
@@ -104,6 +117,7 @@ function parseMediaV2Resume({ identity, peer }: ChatCore, text: string, id: stri
     record.finalBox = parseBox(value.finalBox);
     if (!record.final) throw new Error('Итог очереди потокового видео отсутствует.');
   }
+  if (value.received === true) record.received = true;
   const marks = [value.terminalCancelPending, value.cancelled].filter(mark => mark !== undefined);
   if (marks.length > 1 || marks.some(mark => mark !== true) || (marks.length > 0 && record.final)) {
     throw new Error('Противоречивое состояние отмены потокового видео.');

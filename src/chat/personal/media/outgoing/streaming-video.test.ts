@@ -256,3 +256,57 @@ test.each(['me', 'all', 'chat'] as const)(
     expect([device.film.told, device.released, device.removed[0]]).toEqual([['pause', 'cancel'], [false], id]);
   },
 );
+
+/** The peer has deleted a video, or cleared the chat, while it was still uploaded. */
+async function startUnwanted() {
+  const started = await start();
+  const { chat, relay, friend, identity } = started;
+  let goOn = () => {};
+  relay.onUpload = () =>
+    new Promise(resolve => {
+      goOn = resolve;
+    });
+  const sending = chat.sendStreamingVideo({ source: picked });
+  sending.catch(() => {});
+  await eventually(() => expect(relay.uploads).not.toEqual([]));
+  const { id } = chat.messages[0]!;
+  await chat.deliver(friend.envelope(friend.packet(identity.publicKey, 'receipt', { messageId: id })));
+  relay.onUpload = async () => {};
+  return { ...started, id, sending, goOn: () => goOn() };
+}
+
+test('a video that the peer deletes halfway has come, once its sender has it whole', async () => {
+  const { chat, sending, goOn } = await startUnwanted();
+  goOn();
+  await sending;
+  expect(chat.messages).toMatchObject([{ status: 'delivered', mediaV2: { state: 'final' } }]);
+  expect(recordsOf()).toEqual([]);
+});
+
+test.each([
+  ['goes on', false, 'delivered'],
+  ['begins anew', true, 'queued'],
+])('a video that the peer deletes halfway %s after a restart', async (_, isRestarted, status) => {
+  const { chat, server, device, id } = await startUnwanted();
+  await chat.closeAndWait();
+  device.isRestarted = isRestarted;
+  const { chat: next, shown } = await startVideoChat(server, device);
+  // Only such a message has a button for it.
+  expect(next.messages).toMatchObject([{ status: 'pending', mediaV2: { state: 'open' } }]);
+  await next.retry(id);
+  expect(shown.messages).toMatchObject([{ status, mediaV2: { state: 'final' } }]);
+  expect(recordsOf()).toEqual([]);
+});
+
+test('a video that the peer deletes halfway and that can not be encoded any further leaves the chat readable', async () => {
+  const { chat, server, device, friend, identity } = await start();
+  device.beforeStep = async () => {
+    const { id } = chat.messages[0]!;
+    await chat.deliver(friend.envelope(friend.packet(identity.publicKey, 'receipt', { messageId: id })));
+    throw new MediaV2TerminalProducerError('other');
+  };
+  await expect(chat.sendStreamingVideo({ source: picked })).rejects.toThrow('next:other');
+  await chat.closeAndWait();
+  const { chat: next } = await startVideoChat(server, device);
+  expect(next.messages).toMatchObject([{ status: 'pending', mediaV2SendCancelled: true }]);
+});

@@ -211,11 +211,14 @@ function keptUntilDeleted(chat: ChatCore, video: OutgoingVideo, isDeleted: () =>
 
 async function storeResult(chat: ChatCore, video: OutgoingVideo, result: MediaV2SendResult): Promise<void> {
   const { id, plan, attachment } = video;
-  if ('actualBytes' in result) return commitSentVideo(chat, id, attachment, { ...plan, ...result }, 'queued');
+  const record = await loadMediaV2Resume(chat, id);
+  if ('actualBytes' in result) {
+    const status = record?.received ? 'delivered' : 'queued';
+    return commitSentVideo(chat, id, attachment, { ...plan, ...result }, status);
+  }
   if (result.delivered && isEncoded(chat, id)) {
     return chat.changeMessage({ id, from: 'me' }, card => ({ ...card, status: 'delivered' }));
   }
-  const record = await loadMediaV2Resume(chat, id);
   if (!record?.final) {
     throw new Error(
       result.delivered

@@ -33,7 +33,7 @@ export function commitSentVideo(
 export async function commitMediaV2ResumeFinal(
   chat: ChatCore,
   id: string,
-  { attachment, final }: MediaV2OutgoingResume,
+  { attachment, final, received }: MediaV2OutgoingResume,
   status: SentStatus,
 ): Promise<void> {
   const runtime = chat.hooks.mediaV2();
@@ -45,7 +45,7 @@ export async function commitMediaV2ResumeFinal(
   if (!copy?.uri || copy.bytes !== bytes) throw new Error('Локальный итог потокового видео повреждён.');
   const card = findMessage(chat.messages, { id, from: 'me' });
   if (!card || card.deleted) throw new Error('Локальная карточка потокового видео отсутствует.');
-  await commitSentVideo(chat, id, attachment, final, status);
+  await commitSentVideo(chat, id, attachment, final, received ? 'delivered' : status);
 }
 
 /** Asks the server how far a transfer came. */
