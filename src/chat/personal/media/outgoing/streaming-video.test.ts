@@ -262,17 +262,17 @@ async function startUnwanted() {
   const started = await start();
   const { chat, relay, friend, identity } = started;
   let goOn = () => {};
-  relay.onUpload = () =>
-    new Promise(resolve => {
-      goOn = resolve;
-    });
+  const gate = new Promise<void>(resolve => {
+    goOn = resolve;
+  });
+  relay.onUpload = () => gate;
   const sending = chat.sendStreamingVideo({ source: picked });
   sending.catch(() => {});
   await eventually(() => expect(relay.uploads).not.toEqual([]));
   const { id } = chat.messages[0]!;
   await chat.deliver(friend.envelope(friend.packet(identity.publicKey, 'receipt', { messageId: id })));
   relay.onUpload = async () => {};
-  return { ...started, id, sending, goOn: () => goOn() };
+  return { ...started, id, sending, goOn };
 }
 
 test('a video that the peer deletes halfway has come, once its sender has it whole', async () => {
