@@ -5,6 +5,7 @@ import type { GroupVideoSource } from '@/chat/groups/video/streaming-send';
 import { awaitLocalMessageSave } from '@/chat/local-save';
 import type { OpenChat } from '@/chat/open-chat';
 import type { Attachment } from '@/core/formats/attachment';
+import { MOST_IMAGES } from '@/core/formats/image-album';
 import { t } from '@/core/i18n/language';
 import { type AttachmentTask, enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
 import type { MessageOptions } from '@/model/messages/message-records';
@@ -103,13 +104,22 @@ export function sendPicked(picked: readonly PickedFile[], sender: PickedMediaSen
     for (const place of places) place?.cancel();
     throw error;
   }
-  return enqueueNoted(withAlbum(picked, places), places, sender);
+  const ids = places.map(place => place?.id);
+  return enqueueNoted(withAlbums(picked, ids), places, sender);
 }
 
-/** What an earlier run has left of an album keeps its place there, however few photos that are. */
-function withAlbum(picked: readonly PickedFile[], places: readonly (OutgoingIntent | undefined)[]) {
-  if (picked.length < 2 || !picked.every(({ kind }) => kind === 'image')) return picked;
-  return picked.map((file, index) => ({ album: { id: places[0]!.id, index, count: picked.length }, ...file }));
+/**
+ * Photos that are sent together stand together, as many as an album takes. What an earlier run has left of them keeps its
+ * place, however few that are. `ids` are those of their messages.
+ */
+export function withAlbums(picked: readonly PickedFile[], ids: readonly (string | undefined)[]): readonly PickedFile[] {
+  if (!picked.every(({ kind, album }) => kind === 'image' && !album)) return picked;
+  return picked.map((file, place) => {
+    const index = place % MOST_IMAGES;
+    const first = place - index;
+    const count = Math.min(picked.length - first, MOST_IMAGES);
+    return count < 2 ? file : { ...file, album: { id: ids[first]!, index, count } };
+  });
 }
 
 async function enqueueNoted(

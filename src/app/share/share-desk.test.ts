@@ -98,6 +98,17 @@ test('what a chat shows as being sent is sent once, also when the app ends right
   last.desk.close();
 });
 
+/** The app ends while the second file is being sent. */
+function killAfterFirst(chat: OpenChat): () => void {
+  const send = chat.sendAttachment.bind(chat);
+  let kill = () => {};
+  const killed = new Promise<void>((_, reject) => {
+    kill = () => reject(new Error('Killed'));
+  });
+  vi.spyOn(chat, 'sendAttachment').mockImplementationOnce(send).mockReturnValueOnce(killed);
+  return kill;
+}
+
 test('photos that are sent together stay together, also when the app ends after the first', async () => {
   const server = newFileServer();
   const { chat, desk } = await startDesk(server);
@@ -105,12 +116,7 @@ test('photos that are sent together stay together, also when the app ends after 
   onTestFinished(() => providePickedNotes(undefined));
   const photos = await Promise.all(['1.jpg', '2.jpg'].map(name => pickedFile(name, jpeg(40, 30, 500))));
   const unchanged = photos.map(photo => ({ ...photo, originalMedia: true }));
-  const send = chat.sendAttachment.bind(chat);
-  let kill = () => {};
-  const killed = new Promise<void>((_, reject) => {
-    kill = () => reject(new Error('Killed'));
-  });
-  vi.spyOn(chat, 'sendAttachment').mockImplementationOnce(send).mockReturnValueOnce(killed);
+  const kill = killAfterFirst(chat);
   await sendPicked(unchanged, pickedMediaSender(chat));
   await eventually(() => expect(chat.sendAttachment).toHaveBeenCalledTimes(2));
   chat.close();
@@ -121,6 +127,29 @@ test('photos that are sent together stay together, also when the app ends after 
   await eventually(() => expect(next.chat.messages).toHaveLength(2));
   const albums = next.chat.messages.map(({ attachment }) => attachment!.album);
   expect(albums).toEqual([0, 1].map(index => ({ id: next.chat.messages[0]!.id, index, count: 2 })));
+  next.desk.close();
+});
+
+test('photos that another app shares come in albums, however many they are, also when the app ends after the first', async () => {
+  const server = newFileServer();
+  const photos = await Promise.all(
+    Array.from({ length: 12 }, (_, place) => pickedFile(`${place}.jpg`, jpeg(40, 30, 500))),
+  );
+  incomingShares.share({ id: idOf(1), texts: [], files: photos.map(photo => ({ ...photo, originalMedia: true })) });
+  const { chat, desk, asked } = await startDesk(server);
+  const kill = killAfterFirst(chat);
+  await desk.send(asked!, chat.peer);
+  await eventually(() => expect(chat.sendAttachment).toHaveBeenCalledTimes(2));
+  chat.close();
+  desk.close();
+  kill();
+
+  const next = await startDesk(server);
+  await eventually(() => expect(next.chat.messages).toHaveLength(12));
+  const albums = next.chat.messages.map(({ attachment }) => attachment!.album!);
+  const places = [...photos.slice(2).map((_, index) => [index, 10]), [0, 2], [1, 2]];
+  expect(albums.map(({ index, count }) => [index, count])).toEqual(places);
+  expect(new Set(albums.map(({ id }) => id)).size).toBe(2);
   next.desk.close();
 });
 

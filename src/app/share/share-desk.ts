@@ -5,7 +5,7 @@ import { awaitLocalMessageSave } from '@/chat/local-save';
 import { classifyPicked, discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
 import type { OpenChat } from '@/chat/open-chat';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
-import { type NotePicked, type PickedForChat, pickedMediaSender, sendPicked } from '@/chat/send-picked';
+import { type NotePicked, type PickedForChat, pickedMediaSender, sendPicked, withAlbums } from '@/chat/send-picked';
 import { type NoteStory, publishLeft, type StoryNote } from '@/chat/stories/story-job';
 import { pendingAttachmentJobs, watchAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import { contactBook } from '@/model/contacts/contact-book';
@@ -211,7 +211,8 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     },
     async send({ id }, to) {
       begun.delete(id);
-      await change(known => known.map(share => (share.id === id ? { ...share, to, since: sharedTime() } : share)));
+      const choose = (share: Share) => ({ ...share, to, since: sharedTime(), items: inAlbums(share.items) });
+      await change(known => known.map(share => (share.id === id ? choose(share) : share)));
       desk.deliver();
     },
     note: noteSent,
@@ -282,6 +283,17 @@ function isGone(to: string | undefined): boolean {
   if (!groupId(to)) return !!contactBook.snapshot().value?.every(({ publicKey }) => publicKey !== to);
   const { groups, historyBootstrapped } = retainedGroupRuntime() ?? {};
   return !!historyBootstrapped && !canWriteGroup(groups?.find(({ id }) => id === to));
+}
+
+/** Noted before the first photo leaves: the next run would know only those that are left. */
+function inAlbums(items: readonly SharedItem[]): readonly SharedItem[] {
+  const shared = items.flatMap(({ id, file }) => (file ? [{ id, file: { ...pickedOf(file), album: undefined } }] : []));
+  const ids = shared.map(({ id }) => id);
+  const placed = withAlbums(
+    shared.map(({ file }) => file),
+    ids,
+  );
+  return items.map(item => (item.file ? { id: item.id, file: placed[ids.indexOf(item.id)]! } : item));
 }
 
 function pickedOf(file: SharedFile): PickedFile {

@@ -33,7 +33,7 @@ export type ImageAlbumGrouping<Message> = {
 };
 
 const INVALID = 'Неверный альбом фотографий.';
-const MOST_IMAGES = 10;
+export const MOST_IMAGES = 10;
 const LONGEST_ALBUM_MS = 10 * 60_000;
 /** What hasn't come by then is no longer waited for. */
 const COMING_MS = 60_000;
