@@ -158,13 +158,26 @@ const met = (pairEpoch: string) => ({ publicKey: boris, name: 'Борис', pair
 const paired = (epoch: string, active: boolean, revision: number) =>
   reconcileContactRemovals([{ peer: boris, epoch, active, revision }]);
 
-test('somebody who was removed on one phone and met anew on the other is still there after the next sign-in', async () => {
+/** An account with one contact, whose owner has just signed in on the second phone. */
+async function twoPhonesWithBoris() {
   const { login } = await register(server);
   await paired(before, true, 1);
   await saveSharedContact(met(before));
   await syncAccount();
   const first = await takePhone();
   await signIn(login, PASSWORD);
+  return { login, first };
+}
+
+/** The contact was removed, and is one again. */
+async function meetAnew(): Promise<void> {
+  await paired(before, false, 2);
+  await paired(anew, true, 3);
+  await saveSharedContact(met(anew));
+}
+
+test('somebody who was removed on one phone and met anew on the other is still there after the next sign-in', async () => {
+  const { login, first } = await twoPhonesWithBoris();
   await saveContact({ publicKey: 'c'.repeat(64), name: 'Вера', mode: 'vps-relay' });
   await syncAccount();
 
@@ -178,23 +191,14 @@ test('somebody who was removed on one phone and met anew on the other is still t
   await syncAccount();
 
   await takePhone(waiting);
-  await paired(before, false, 2);
-  await paired(anew, true, 3);
-  await saveSharedContact(met(anew));
+  await meetAnew();
   await signIn(login, PASSWORD);
   expect((await listContacts()).map(({ name }) => name).sort()).toEqual(['Борис', 'Вера', 'Глеб']);
 });
 
 test('somebody whom the other phone has met anew stays in the account while this one has yet to hear of that', async () => {
-  const { login } = await register(server);
-  await paired(before, true, 1);
-  await saveSharedContact(met(before));
-  await syncAccount();
-  const first = await takePhone();
-  await signIn(login, PASSWORD);
-  await paired(before, false, 2);
-  await paired(anew, true, 3);
-  await saveSharedContact(met(anew));
+  const { login, first } = await twoPhonesWithBoris();
+  await meetAnew();
   await syncAccount();
 
   const second = await takePhone(first);
@@ -222,9 +226,7 @@ test('somebody who was met anew stays with their chat when the other phone had s
   await syncAccount();
 
   await takePhone(first);
-  await paired(before, false, 2);
-  await paired(anew, true, 3);
-  await saveSharedContact(met(anew));
+  await meetAnew();
   await expect(syncAccount()).rejects.toThrow('Копия аккаунта уже обновлена другим устройством.');
   await signIn(login, PASSWORD);
   const history = `roda.history.v1:${(await getIdentity()).publicKey}:${boris}:vps-relay`;
