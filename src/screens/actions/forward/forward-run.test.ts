@@ -30,7 +30,13 @@ test('messages are forwarded once and in order, wherever the connection breaks',
       if (++calls === breaking) throw new Error('The connection broke.');
     };
     let run = startForwardRun(chat, messages);
-    const go = () => continueForwardRun(run, chat, next => (run = next));
+    const go = () =>
+      continueForwardRun(
+        run,
+        chat,
+        () => true,
+        next => (run = next),
+      );
     const hasFailed = await go().then(
       () => false,
       () => true,
@@ -56,7 +62,12 @@ test('of somebody whose clock runs a little ahead, a location is forwarded as on
   const startedAt = Date.now() + 60_000;
   const point = { latitude: 1, longitude: 2, accuracy: 3, updatedAt: startedAt };
   await chat.sendText('Here', undefined, { location: createSharedLocation(point, 900_000, startedAt) });
-  await continueForwardRun(startForwardRun(chat, chat.messages), chat, () => {});
+  await continueForwardRun(
+    startForwardRun(chat, chat.messages),
+    chat,
+    () => true,
+    () => {},
+  );
   expect(chat.messages.at(-1)).toMatchObject({ forwarded: true, location: { stoppedAt: startedAt } });
 });
 
@@ -76,7 +87,12 @@ test('a location that somebody shares is forwarded to a group as the place where
   const location = createSharedLocation(point, 900_000);
   for (const words of [LOCATION_TEXT, 'By the lake', 'A line\twith a tab'])
     await chat.sendText(words, undefined, { location });
-  await continueForwardRun(startForwardRun(group, chat.messages), chat, () => {});
+  await continueForwardRun(
+    startForwardRun(group, chat.messages),
+    chat,
+    () => true,
+    () => {},
+  );
   const place = 'geo:55.75582,37.6173;u=12';
   expect(sent).toEqual([place, `${place}\nBy the lake`, place]);
 });

@@ -25,11 +25,12 @@ export function startForwardRun(target: OpenChat, messages: readonly ChatMessage
 
 /**
  * Forwards what is left, one message after the other. After a failure it is called again with the last run that `change` got:
- * what the other chat has stored already is sent on, and never stored twice.
+ * what the other chat has stored already is sent on, and never stored twice. What is no longer there by its turn is left out.
  */
 export async function continueForwardRun(
   run: ForwardRun,
   source: ForwardSource,
+  isThere: (message: ChatMessage) => boolean,
   change: (run: ForwardRun) => void,
 ): Promise<void> {
   let current = run;
@@ -40,6 +41,10 @@ export async function continueForwardRun(
   const { target } = run;
   while (current.pendingId !== undefined || current.left.length) {
     const [next, ...others] = current.left;
+    if (current.pendingId === undefined && !isThere(next!)) {
+      step({ left: others, total: current.total - 1 });
+      continue;
+    }
     if (current.pendingId !== undefined) await target.retry(current.pendingId);
     else await sendCopy(next!, source, target, pendingId => step({ pendingId, left: others }));
     requireSent(target, current.pendingId);

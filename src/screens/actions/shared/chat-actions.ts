@@ -1,10 +1,10 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { withoutPacket } from '@/model/activities/packet-text';
-import { type AnyMessage, keyInChat } from '@/model/messages/message-records';
+import { type AnyMessage, keyInChat, type MessageRef } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
 import { copyMessageText } from '@/screens/actions/files/copy-files';
 import { useCleanCopyForward } from '@/screens/actions/forward/clean-copy-forward';
@@ -45,6 +45,17 @@ type ChatActionsOptions<Message> = {
   onDeletionFailure?: () => void;
 };
 
+/** What is being forwarded, with the run once it has begun. `source`: what has its media in place of this chat. */
+type Forwarding = { messages: readonly AnyMessage[]; source?: ForwardSource; run?: ForwardRun };
+
+function withoutGone(chosen: Forwarding, isThere: (message: AnyMessage) => boolean): Forwarding | undefined {
+  const { run } = chosen;
+  // Of what the other chat has already, people see how it goes on.
+  if (run?.completed || run?.pendingId !== undefined) return chosen;
+  const messages = chosen.messages.filter(isThere);
+  return messages.length ? { ...chosen, messages } : undefined;
+}
+
 /** What a user does with the messages of an open chat, for overlays and bars. */
 export type ChatActions<Message extends AnyMessage> = ReturnType<typeof useChatActions<Message>>;
 
@@ -52,30 +63,35 @@ export type ChatActions<Message extends AnyMessage> = ReturnType<typeof useChatA
 export function useChatActions<Message extends AnyMessage>(options: ChatActionsOptions<Message>) {
   const { chat, messages, isReady, isReadOnly = false } = options;
   /** The message whose menu is open, and what shows its medium full screen. */
-  const [menu, setMenu] = useState<{ message: Message; preview: (() => void) | undefined }>();
+  const [opened, setMenu] = useState<{ message: Message; preview: (() => void) | undefined }>();
   /** By the keys of the messages; undefined while none are being selected. */
   const [selection, setSelection] = useState<ReadonlySet<string>>();
   const [doomed, setDeleting] = useState<readonly Message[]>();
-  /** What is being forwarded, with the run once it has begun. `source`: what has its media in place of this chat. */
-  const [forwarding, setForwarding] = useState<{
-    messages: readonly AnyMessage[];
-    source?: ForwardSource;
-    run?: ForwardRun;
-  }>();
+  const [chosen, setForwarding] = useState<Forwarding>();
   const { isBusy: busy, run: runTask } = useTask();
   const [error, setError] = useState('');
   const [notice, setNotice] = usePassingText(NOTICE_MS);
-  const replyDraft = useReplyDraft(chat);
+  /** Deleted since it was chosen, by whomever, or cleared away: nothing shows, quotes, copies or forwards it any more. */
+  const isGone = (ref: MessageRef) => {
+    const current = chat?.messageOf(ref);
+    return isReady && (!current || !!current.deleted);
+  };
+  const isThere = (message: AnyMessage) => !chat || !isGone({ author: chat.authorOf(message), id: message.id });
+  const replyDraft = useReplyDraft(chat, isGone);
   const currentOf = (message: Message) => {
     const key = keyInChat(message);
     return messages.find(each => keyInChat(each) === key);
   };
-  const isGone = (message: Message) => {
-    const current = currentOf(message);
-    return current ? !!current.deleted : isReady;
-  };
+  const menu = opened && isThere(opened.message) ? opened : undefined;
   // Nobody is asked about messages that have gone meanwhile.
-  const deleting = doomed?.every(isGone) ? undefined : doomed;
+  const deleting = doomed?.some(isThere) ? doomed : undefined;
+  const forwarding = chosen && withoutGone(chosen, isThere);
+  const hasNothingLeft = chosen !== undefined && !forwarding;
+  useEffect(() => {
+    if (!hasNothingLeft) return;
+    setForwarding(undefined);
+    setNotice(t('Сообщение удалено.'));
+  }, [hasNothingLeft, setNotice]);
   const pressed = menu?.message;
   // A file may come while its menu is open.
   const isUnfinished = pressed && (pressed.mediaDownload || streamedVideoState(pressed));
@@ -215,7 +231,8 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
         }
         const { run = startForwardRun(target, forwarding.messages) } = forwarding;
         try {
-          await continueForwardRun(run, media, next => setForwarding({ ...forwarding, source: media, run: next }));
+          const change = (next: ForwardRun) => setForwarding({ ...forwarding, source: media, run: next });
+          await continueForwardRun(run, media, isThere, change);
         } catch (reason) {
           const detail = t(failureText(reason, 'Проверьте соединение.'));
           throw new Error(
@@ -241,9 +258,6 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
           options.onDeletionFailure?.();
           throw failure;
         }
-        const { reply } = replyDraft;
-        const isQuoted = deleting.some(message => reply?.id === message.id && reply.author === chat?.authorOf(message));
-        if (isQuoted) replyDraft.setReply(undefined);
         setDeleting(undefined);
         setSelection(undefined);
         setNotice(t(scope === 'all' ? options.deletedForAll : 'Удалено у меня'));

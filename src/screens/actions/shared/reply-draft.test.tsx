@@ -44,7 +44,7 @@ function slowChat() {
 
 test('an answer to a video waits for its picture, one to a photo does not', async () => {
   const { source, arrive } = slowChat();
-  const { result } = renderHook(() => useReplyDraft(source));
+  const { result } = renderHook(() => useReplyDraft(source, () => false));
   act(() => result.current.selectReply(messageOf('image'), author));
   expect(await result.current.replyForSend()).toEqual({ id: '1'.repeat(32), author, text: 'Фото' });
 
@@ -62,7 +62,7 @@ test('an answer to a video waits for its picture, one to a photo does not', asyn
 
 test('a picture that comes too late belongs to nobody', async () => {
   const { source, arrive } = slowChat();
-  const { result, unmount } = renderHook(() => useReplyDraft(source));
+  const { result, unmount } = renderHook(() => useReplyDraft(source, () => false));
   act(() => result.current.selectReply(messageOf('video', '3'), author));
   const first = result.current.reply;
   act(() => result.current.selectReply({ ...messageOf('image', '4'), attachment: undefined, text: 'Hello' }, author));

@@ -3,7 +3,7 @@ import { followWithin, raceAbort } from '@/basics/abort';
 import { createPosterThumbnail } from '@/chat/media/prepare/posters';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource } from '@/core/storage/cache/media-resources';
-import type { AnyMessage, ReplyReference } from '@/model/messages/message-records';
+import type { AnyMessage, MessageRef, ReplyReference } from '@/model/messages/message-records';
 import { pictured, replyReference } from '@/screens/message/bubble/quoted-message';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
@@ -14,9 +14,10 @@ const LONGEST_MS = 8000;
 type Choice = { plain: ReplyReference; full?: ReplyReference };
 
 /**
- * The message that the user is answering in an open chat, whose media `source` has. It isn't kept over a restart.
+ * The message that the user is answering in an open chat, whose media `source` has. It isn't kept over a restart, and no
+ * longer answered once it `isGone`.
  */
-export function useReplyDraft(source: MediaSource | undefined) {
+export function useReplyDraft(source: MediaSource | undefined, isGone: (quoted: MessageRef) => boolean) {
   const [choice, setChoice] = useState<Choice>();
   const picture = useRef<{ stop: () => void; ready?: Promise<ReplyReference> | undefined }>(undefined);
   const drop = () => {
@@ -46,8 +47,10 @@ export function useReplyDraft(source: MediaSource | undefined) {
     setChoice(known => (known?.plain === plain ? { plain, full } : known));
   };
 
+  const unlessGone = (reply: ReplyReference | undefined) => (reply && !isGone(reply) ? reply : undefined);
+
   return {
-    reply: choice?.full ?? choice?.plain,
+    reply: unlessGone(choice?.full ?? choice?.plain),
     setReply: useSteadyHandler(choose),
     selectReply: useSteadyHandler((message: AnyMessage, author: string) => {
       const plain = replyReference(message, author);
@@ -56,7 +59,9 @@ export function useReplyDraft(source: MediaSource | undefined) {
       const isMissing = !plain.thumbnail && (attachment?.kind === 'image' || attachment?.kind === 'video');
       if (isMissing && source && !deleted) void fetchPicture(message, plain, source);
     }),
-    replyForSend: useSteadyHandler(async () => choice && (picture.current?.ready ?? choice.full ?? choice.plain)),
+    replyForSend: useSteadyHandler(async () =>
+      unlessGone(choice && (await (picture.current?.ready ?? choice.full ?? choice.plain))),
+    ),
     /** After a send: a reply chosen since stays. */
     clearSavedReply: useSteadyHandler((sent: ReplyReference | undefined) =>
       setChoice(known => (known && (sent === known.plain || sent === known.full) ? undefined : known)),

@@ -231,7 +231,6 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
           onForward={actions.beginForward}
           onCleared={time => {
             setClearedAt(time);
-            actions.setReply(undefined);
             view.composer.clear();
             // What is shown of a chat that isn't live is read when it opens.
             if (!canMessage) onBack();

@@ -4,6 +4,7 @@ import type { Dialog } from '@/chat/personal/messenger/dialog';
 import { addDialog, startedHub } from '@/chat/personal/messenger/messenger.fixture';
 import { applyLanguage } from '@/core/i18n/language';
 import type { Contact } from '@/model/contacts/contact-record';
+import type { MessageRef } from '@/model/messages/message-records';
 import { InsetsProvider } from '@/platform/window-frame';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import { NetworkChat } from './network-chat';
@@ -23,6 +24,7 @@ export async function openChats(letters: readonly string[], more: Partial<Dialog
     Object.assign(dialog.conversation, {
       identity: { publicKey: hub.publicKey },
       authorOf: ({ from }: { from: string }) => (from === 'me' ? hub.publicKey : contact.publicKey),
+      messageOf: ({ id }: MessageRef) => dialog.messages.find(message => message.id === id),
       stagedText: () => false,
       outgoingSending: () => false,
       outgoingErrors,

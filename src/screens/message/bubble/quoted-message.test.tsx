@@ -11,15 +11,23 @@ import { type QuotedChat, QuotedChatContext, replyReference, useTrueQuote } from
 
 const [anna, boris] = ['a'.repeat(64), 'b'.repeat(64)] as const;
 
-/** What the quote of `reply` says in a chat that has these messages. */
-function quoteOf(reply: ReplyReference, messages: readonly ChatMessage[]): string {
+/** The quote of `reply` in a chat that has these messages. */
+function shownQuote(reply: ReplyReference, messages: readonly ChatMessage[]): ReplyReference {
   const messageOf: QuotedChat['messageOf'] = ({ id }) => messages.find(message => message.id === id);
   const chat = createKeptRecord<QuotedChat>({ messageOf, nameOf: () => '' });
   const wrapper = ({ children }: { children: ReactNode }) => (
     <QuotedChatContext.Provider value={chat}>{children}</QuotedChatContext.Provider>
   );
-  return renderHook(() => useTrueQuote(reply), { wrapper }).result.current.text;
+  return renderHook(() => useTrueQuote(reply), { wrapper }).result.current;
 }
+const quoteOf = (...given: Parameters<typeof shownQuote>) => shownQuote(...given).text;
+
+test('neither words nor picture of a deleted message stay in the answers to it', () => {
+  const id = '1'.repeat(32);
+  const reply: ReplyReference = { id, author: anna, text: 'secret', thumbnail: 'data:,', mediaKind: 'image' };
+  const message: ChatMessage = { id, from: 'me', text: '', time: 1, status: 'sent', deleted: true };
+  expect(shownQuote(reply, [message])).toEqual({ id, author: anna, text: 'This message was deleted.' });
+});
 
 test('a quote of a challenge says its title, whatever the reply lets it say', () => {
   const people = { owner: anna, participants: [anna, boris] };

@@ -45,15 +45,17 @@ export function photoQuestion({ replyTo, text }: AnyMessage): { topic?: string; 
 
 /**
  * What a quote shows, in a message or above the field where the answer is being written. A message that is here speaks for
- * itself: the words in the quote are those of whoever answers, who may put anything into the mouth of others.
+ * itself: the words in the quote are those of whoever answers, who may put anything into the mouth of others. One that was
+ * deleted is quoted no longer.
  */
 export function useTrueQuote(reply: ReplyReference, answer?: AnyMessage): ReplyReference {
   const quoted = usePart(useContext(QuotedChatContext), ({ messageOf }) => messageOf(reply));
+  if (quoted?.deleted) return { id: reply.id, author: reply.author, text: t('Сообщение удалено.') };
   // Where it is on the photo is written for the app.
   const isPlace = !!(parsePhotoPointQuote(reply.text) ?? parsePhotoPointAction(reply.text));
   const topic = answer && photoQuestion(answer)?.topic;
   const part = isPlace ? `📍 ${topic ?? t('Покажи где')}` : previewText(reply.text);
-  if (!quoted || quoted.deleted) return { ...reply, text: part };
+  if (!quoted) return { ...reply, text: part };
   // Of a long text, a reply has only the beginning: what the app reads in it may be missing there.
   const own = replyReference({ ...quoted, text: previewText(quoted.text) }, reply.author);
   const isAboutPart = (quoted.attachment && isPlace) || parseVoiceDiscussionQuote(reply.text) !== undefined;
