@@ -375,6 +375,11 @@ it('members see each other and the pictures of the group, and nobody else does',
   const complaint = { id: randomHex(32), groupId, groupEpoch, target: vera.key, reason: 'spam', text: 'Adverts' };
   const complain = async (more = {}) => (await boris.post('/api/moderation/reports', { ...complaint, ...more })).body;
   expect([await complain(), await complain()]).toEqual([
+  await anna.post('/api/blocks', { peer: boris.key, blocked: true });
+  expect((await groupOf(boris, groupId)).members[0]).not.toHaveProperty('cover');
+  expect((await boris.get(`/api/groups/${profileCover}`)).status).toBe(409);
+  expect((await vera.get(`/api/groups/${profileCover}`)).body).toEqual(cover);
+
     { id: complaint.id, duplicate: false },
     { id: complaint.id, duplicate: true },
   ]);

@@ -202,6 +202,7 @@ export const groups: Area = {
           requireMember(server, groupId, caller.key);
           const { person } = requireOther(server, groupId, query.get('peer'));
           const cover = sql<{ revision: string; updatedAt: number; image: string }>(
+          if (hasBlocked(server, person, caller.key)) throw changedGroup();
             'SELECT revision, updated_at AS updatedAt, image FROM profile_covers WHERE key = ?',
           ).get(person);
           if (cover?.revision !== readId(query.get('revision'))) throw changedGroup();

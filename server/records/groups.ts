@@ -3,6 +3,7 @@ import { Refusal } from '../ground/refusal';
 import { digest, randomHex } from '../ground/secret';
 import type { Server } from '../ground/server';
 import { publishedName } from './cards';
+import { hasBlocked } from './pairs';
 
 export type GroupEnd = 'left' | 'removed' | 'deleted';
 
@@ -281,13 +282,14 @@ function presentGroup(server: Server, viewer: Member): object {
     return {
       ...{ publicKey: person, name, role: isAdmin ? 'admin' : 'member', epoch, colorIndex: color, joinedAt },
       ...(profile?.photo != null && { photo: profile.photo }),
-      ...(profile?.revision && {
-        cover: {
-          revision: profile.revision,
-          updatedAt: profile.updatedAt,
-          ...(profile.removed === 1 && { removed: true }),
-        },
-      }),
+      ...(profile?.revision &&
+        !hasBlocked(server, person, viewer.person) && {
+          cover: {
+            revision: profile.revision,
+            updatedAt: profile.updatedAt,
+            ...(profile.removed === 1 && { removed: true }),
+          },
+        }),
     };
   });
   const pendingMembers = sql<{ publicKey: string; invitedAt: number }>(
