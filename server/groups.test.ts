@@ -311,6 +311,15 @@ it('a group about one card has exactly the people who were chosen for it', async
   expect(group).toMatchObject({ purpose: { tool: 'point', creator: anna.key }, pendingMembers: [], state: 'active' });
   expect(keysIn(await groupOf(vera, groupId))).toEqual([anna.key, boris.key, vera.key]);
   expect((await vera.get('/api/groups?directory=')).body.groups).toEqual([]);
+
+  // What it is about may be a surprise for whoever is no longer a friend.
+  await boris.post('/api/blocks', { peer: anna.key, blocked: true });
+  expect(keysIn(await groupOf(anna, groupId))).toHaveLength(3);
+  await anna.post('/api/blocks', { peer: boris.key, blocked: true });
+  expect(keysIn(await groupOf(anna, groupId))).toEqual([anna.key, vera.key]);
+  await vera.post('/api/contacts/remove', { id: randomHex(32), peer: anna.key });
+  expect(keysIn(await groupOf(anna, groupId))).toEqual([anna.key]);
+  expect((await vera.get(`/api/groups/history?groupId=${groupId}&limit=50&deletionAfter=0`)).status).toBe(404);
 });
 
 it('what one person makes fills neither the screen nor the lists of others', async () => {
@@ -366,6 +375,11 @@ it('members see each other and the pictures of the group, and nobody else does',
   for (const [path, body] of reads) expect((await boris.get(`/api/groups/${path}`)).body).toEqual(body);
   expect((await boris.post('/api/typing', { groupId })).body).toEqual({ peers: [anna.key] });
 
+  await anna.post('/api/blocks', { peer: boris.key, blocked: true });
+  expect((await groupOf(boris, groupId)).members[0]).not.toHaveProperty('cover');
+  expect((await boris.get(`/api/groups/${profileCover}`)).status).toBe(409);
+  expect((await vera.get(`/api/groups/${profileCover}`)).body).toEqual(cover);
+
   // People who met in a group become contacts, and may complain about each other.
   expect((await boris.post('/api/groups/contact', { groupId, publicKey: vera.key })).body).toMatchObject({
     state: 'accepted',
@@ -375,11 +389,6 @@ it('members see each other and the pictures of the group, and nobody else does',
   const complaint = { id: randomHex(32), groupId, groupEpoch, target: vera.key, reason: 'spam', text: 'Adverts' };
   const complain = async (more = {}) => (await boris.post('/api/moderation/reports', { ...complaint, ...more })).body;
   expect([await complain(), await complain()]).toEqual([
-  await anna.post('/api/blocks', { peer: boris.key, blocked: true });
-  expect((await groupOf(boris, groupId)).members[0]).not.toHaveProperty('cover');
-  expect((await boris.get(`/api/groups/${profileCover}`)).status).toBe(409);
-  expect((await vera.get(`/api/groups/${profileCover}`)).body).toEqual(cover);
-
     { id: complaint.id, duplicate: false },
     { id: complaint.id, duplicate: true },
   ]);

@@ -1,6 +1,7 @@
 import { invalid, readFlag, readId, readKey } from '../ground/fields';
 import { INVALID_REQUEST, Refusal } from '../ground/refusal';
 import { type Area, forPeople, type Server } from '../ground/server';
+import { leaveRoomsOf } from '../records/groups';
 import { RETENTION_MS } from '../records/inbox';
 import { endPair, initialEpoch, type Pair, pairTables } from '../records/pairs';
 
@@ -84,6 +85,7 @@ export const contacts: Area = {
           } else {
             if (peer === caller.key) throw invalid();
             sql('INSERT OR IGNORE INTO blocks VALUES (?, ?)').run(caller.key, peer);
+            leaveRoomsOf(server, caller.key, peer);
           }
           const peers = blockedBy(caller.key);
           if (peers.length > MOST_BLOCKED) throw new Refusal(409, 'Слишком много заблокированных контактов.');

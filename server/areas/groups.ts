@@ -18,6 +18,7 @@ import {
   type GroupPicture,
   groupFor,
   groupTables,
+  leaveRoomsOf,
   listMembers,
   type Member,
   requireMember,
@@ -201,13 +202,19 @@ export const groups: Area = {
           const groupId = readId(query.get('groupId'));
           requireMember(server, groupId, caller.key);
           const { person } = requireOther(server, groupId, query.get('peer'));
-          const cover = sql<{ revision: string; updatedAt: number; image: string }>(
           if (hasBlocked(server, person, caller.key)) throw changedGroup();
+          const cover = sql<{ revision: string; updatedAt: number; image: string }>(
             'SELECT revision, updated_at AS updatedAt, image FROM profile_covers WHERE key = ?',
           ).get(person);
           if (cover?.revision !== readId(query.get('revision'))) throw changedGroup();
           return { ...cover, image: cover.image || null };
         }),
+      },
+      after: {
+        pairEnded(one, other) {
+          leaveRoomsOf(server, one, other);
+          leaveRoomsOf(server, other, one);
+        },
       },
     };
   },

@@ -241,6 +241,16 @@ export function leaveAllGroups(server: Server, person: string): void {
   sql('UPDATE group_members SET farewell = NULL WHERE person = ?').run(person);
 }
 
+/** Takes a person out of the rooms for shared cards that `creator` has made: no list shows them, and nobody else could. */
+export function leaveRoomsOf(server: Server, creator: string, person: string): void {
+  const stays = server
+    .sql<Member>(
+      `${MEMBER} AND person = ? AND EXISTS (SELECT 1 FROM group_chats WHERE id = group_id AND purpose ->> 'creator' = ?)`,
+    )
+    .all(person, creator);
+  for (const member of stays) endMemberships(server, member.groupId, [member], 'removed');
+}
+
 /** A picture that is too large to travel with its group. */
 export type GroupPicture = {
   readonly revision: number;

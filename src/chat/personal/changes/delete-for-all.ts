@@ -38,6 +38,10 @@ export function messageDeletionKey(chat: Conversation, id: string): string {
   return `${chat.historyKey}:delete-all:me:${id}`;
 }
 
+export async function isDeletedForAll(chat: Conversation, id: string): Promise<boolean> {
+  return (await keyValueStore.getItem(messageDeletionKey(chat, id))) !== null;
+}
+
 export function keepMessageDeletion(chat: Conversation, road: Road, id: string): KeptPacket {
   return keepDeletion(chat, road, { messageDeletion: { v: 1, ids: [id] } });
 }

@@ -55,3 +55,37 @@ test('everybody in a room gets one card for each surprise, though the app is kil
     delivery.close();
   }
 }, 120_000);
+
+test('whoever the card is taken back from leaves the room, and the others stay', async () => {
+  const { server, phones } = await startFriends();
+  const [, boris, vera] = phones;
+  const anna = await startGroupPhone('Anna', server, phones[0].kill());
+  const { keepSharedCards } = await import('./delivery');
+  const { id } = await anna.groups.createTogether('surprise', 'c'.repeat(32), 'A surprise', [
+    personOf(boris),
+    personOf(vera),
+  ]);
+  const participants = phones.map(({ key }) => key).sort();
+  const title = 'For Vera';
+  await (await anna.chat(id)).sendText(
+    encodeExperiment({ v: 1, kind: 'start', tool: 'surprise', title, note: '', items: ['Cake'], participants }),
+  );
+  for (const other of [boris, vera]) await anna.dialog(other);
+  const delivery = keepSharedCards(anna.hub, anna.groups);
+  const membersAt = async (phone: GroupPhone) => {
+    await phone.groups.refresh(true);
+    return phone.groups.groups.filter(({ state }) => state === 'active').flatMap(({ members }) => members.length);
+  };
+  const takeBack = async (from: GroupPhone, scope: 'me' | 'all') => {
+    await vi.waitFor(async () => expect(await titlesAt(from, anna)).toEqual([title]), 20_000);
+    const { conversation } = await anna.dialog(from);
+    const card = conversation.messages.find(({ text }) => parseTogetherSharedCard(text))!;
+    await conversation.deleteMessages([card], scope);
+    delivery.update();
+  };
+  await takeBack(boris, 'me');
+  await takeBack(vera, 'all');
+  await vi.waitFor(async () => expect(await membersAt(vera)).toEqual([]), 20_000);
+  expect(await membersAt(boris)).toEqual([2]);
+  delivery.close();
+}, 60_000);

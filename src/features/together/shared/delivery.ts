@@ -2,13 +2,14 @@ import { useEffect } from 'react';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { useGroups, watchGroups } from '@/chat/groups/runtime/use-groups';
+import { isDeletedForAll } from '@/chat/personal/changes/delete-for-all';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { encodeUtf8, hex } from '@/core/crypto/codecs';
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import { experimentMessage } from '@/model/activities/experiment/packet';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { photoPointPresentation } from '@/model/activities/photo-point/presentation';
-import type { TogetherSharedCardRecord } from '@/model/activities/shared-cards/card-text';
+import { readTogetherSharedCard, type TogetherSharedCardRecord } from '@/model/activities/shared-cards/card-text';
 import { type CardRecipient, deliverTogetherCard, togetherDeliveryKey } from '@/model/activities/shared-cards/delivery';
 import { togetherCardDeliveryLedger } from '@/model/activities/shared-cards/receipts';
 import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
@@ -48,6 +49,7 @@ export function keepSharedCards(hub: Messenger, groups: GroupHub): { update(): v
   const ledger = togetherCardDeliveryLedger(own);
   /** Who has a card for sure: chats change all the time, and nobody needs to ask the ledger again. */
   const served = new Set<string>();
+  const messageIds = new Map<string, string>();
   let isRunning = false;
   let isDue = false;
   let hasEnded = false;
@@ -82,6 +84,7 @@ export function keepSharedCards(hub: Messenger, groups: GroupHub): { update(): v
             throw new Error('Discussion unavailable');
         };
         const keyOf = (peer: string) => `${togetherDeliveryKey(card)}:${peer}`;
+        if (!(await letGo(group, keyOf))) isWhole = false;
         const recipients = recipientsOf(group, keyOf).filter(({ peer }) => !served.has(keyOf(peer)));
         if (!recipients.length) continue;
         try {
@@ -94,6 +97,29 @@ export function keepSharedCards(hub: Messenger, groups: GroupHub): { update(): v
       }
     }
     return isWhole;
+  }
+
+  /**
+   * Whoever had a card that the user has deleted for both sides leaves the room with it, unless another card still leads them
+   * there. False when that is to be tried again.
+   */
+  async function letGo({ id: roomId, members }: Group, keyOf: (peer: string) => string): Promise<boolean> {
+    for (const { publicKey: peer } of members) {
+      const chat = peer === own ? undefined : hub.dialogs.get(peer)?.conversation;
+      const card = chat?.messageOf({ author: own, id: messageId(keyOf(peer)) });
+      if (!chat || !card?.deleted || !(await isDeletedForAll(chat, card.id))) continue;
+      const isInvited = chat.messages.some(
+        message => readTogetherSharedCard({ message, author: chat.authorOf(message) })?.roomId === roomId,
+      );
+      if (isInvited) continue;
+      try {
+        profile.check();
+        await groups.remove(roomId, peer);
+      } catch {
+        return false;
+      }
+    }
+    return true;
   }
 
   /** Those with whom there is no chat get theirs as soon as there is one: that is a change, too. */
@@ -117,9 +143,14 @@ export function keepSharedCards(hub: Messenger, groups: GroupHub): { update(): v
 
   /** A new phone knows the rooms, but not who has which card. Both phones give it the same id, so it arrives once. */
   function messageId(key: string): string {
-    const digest = createSha256();
-    digest.update(encodeUtf8(`${groups.identity.historyKey}:${key}`));
-    return hex(digest.digest().subarray(0, 16));
+    let id = messageIds.get(key);
+    if (!id) {
+      const digest = createSha256();
+      digest.update(encodeUtf8(`${groups.identity.historyKey}:${key}`));
+      id = hex(digest.digest().subarray(0, 16));
+      messageIds.set(key, id);
+    }
+    return id;
   }
 
   const update = () => void run();

@@ -97,17 +97,13 @@ function PlayCard({ chat, surprises, nameOf, entry, onOpen }: PlayCardProps) {
     surprise: roots.get(key),
   }));
   const [unread] = useNewEntries([{ activity: 'surprise', chat, entries: surprise ? surpriseEntries(surprise) : [] }]);
-  // Who has left the chat may still have taken something.
-  const participants = surprise?.root.packet.participants.map(publicKey => ({ publicKey, name: nameOf(publicKey) }));
   return (
     <TogetherPlayMessage
       entry={entry}
       tool={thread?.root.packet.tool}
       onOpen={onOpen}
       organizerName={nameOf(thread?.root.entry.author ?? entry.author)}
-      surpriseSummary={
-        surprise && participants && surpriseSummary({ ...surprise, participants }, unread, chat.publicKey)
-      }
+      surpriseSummary={surprise && surpriseSummary(surprise, unread, chat.publicKey)}
     />
   );
 }

@@ -118,8 +118,11 @@ test('people share out the tasks of a surprise, and add some', () => {
   chat.act(boris, { action: 'release', index: 0 });
   expect(chat.thread.resolved).toBe(true);
   const left = buildExperimentIndex(chat.entries, [members[0]!]).threads.values().next().value!;
-  expect(left).toMatchObject({ membersChanged: true, resolved: false });
-  expect(surpriseSummary(left).tasks[0]!.people).toEqual(['—']);
+  expect(left).toMatchObject({ membersChanged: false, resolved: false });
+  // Whoever stays can take what the other one had.
+  expect(left.steps.map(({ claims }) => claims)).toEqual([[], [boris], []]);
+  const [joined] = buildExperimentIndex(chat.entries, [...members, { publicKey: vera }]).threads.values();
+  expect(joined).toMatchObject({ membersChanged: true, resolved: false });
   expect(quietActivityKeys(chat.entries, [anna]).size).toBe(left.actions.length);
 });
 

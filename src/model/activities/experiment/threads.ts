@@ -40,7 +40,7 @@ export type ExperimentThread = {
   conflict: boolean;
   /** The history can't be trusted as a whole. */
   incomplete: boolean;
-  /** The chat has other members than the participants. */
+  /** The chat has other members than the participants. Who leaves a surprise frees their tasks, and it goes on without them. */
   membersChanged: boolean;
   steps: ExperimentStep[];
   volunteers: string[];
@@ -75,6 +75,7 @@ function playThread(
 ): ExperimentThread {
   const start = root.packet;
   const { tool, participants, items } = start;
+  const isMember = (participant: string) => members.some(({ publicKey }) => publicKey === participant);
   const adding = tool === 'surprise' ? related.filter(({ packet }) => isAddedTask(packet)) : [];
   const rules = { start, author: stepAuthor(root), added: new Set(adding.map(stepKey)) };
   const thread: ExperimentThread = {
@@ -88,7 +89,7 @@ function playThread(
       damaged ||
       related.length > EXPERIMENT_MAX_ACTIONS * participants.length ||
       items.length + adding.length > EXPERIMENT_MAX_SURPRISE_ITEMS,
-    membersChanged: membersDiffer(members, participants),
+    membersChanged: membersDiffer(members, tool === 'surprise' ? participants.filter(isMember) : participants),
     steps: [],
     volunteers: [],
     resolved: false,
@@ -131,7 +132,7 @@ function playThread(
     ...added,
   ];
   thread.steps = tasks.map(({ key, ...task }, index) => {
-    const claims = participants.filter(participant => states.get(participant)!.claims.has(key));
+    const claims = participants.filter(each => isMember(each) && states.get(each)!.claims.has(key));
     const doneBy = participants.filter(participant => isDone(tool, states.get(participant)!, key));
     return { index, ...task, claims, doneBy, conflict: claims.length > 1 };
   });

@@ -158,8 +158,9 @@ function TaskGroups({ steps, ...view }: EventView & { steps: readonly Experiment
 
 function Members({ event: { thread, people, own, nameOf } }: Pick<EventView, 'event'>) {
   useLanguage();
-  const keys = thread?.root.packet.participants ?? people.map(({ publicKey }) => publicKey);
-  return keys.map(key => (
+  const keys = people.map(({ publicKey }) => publicKey);
+  const isThere = (key: string) => keys.includes(key);
+  return (thread?.root.packet.participants.filter(isThere) ?? keys).map(key => (
     <RolesRow
       key={key}
       variant="contact"
