@@ -7,6 +7,7 @@ import type { Group } from '@/model/messages/groups/group-record';
 import type { AnyMessage, MessageOptions, MessageRef } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
 import type { ChatTargetKey } from '@/model/messages/unsent/drafts';
+import type { Departures } from './departures';
 import type { GroupVideoSource } from './groups/video/streaming-send';
 import type { SendLane } from './message-send-queue';
 import type { ComposerSubmission, OutgoingIntent } from './outgoing-intent';
@@ -36,6 +37,8 @@ export type OpenChat = {
   readonly closed: boolean;
   /** The group, or the own part in it, has ended: all is there to be read, and nothing can be sent. */
   readonly readOnly: boolean;
+  /** What waits to leave. */
+  readonly departures: Pick<Departures, 'cleared'>;
 
   /** All that is stored, the oldest first, deleted ones too. Always replaced, never changed in place. */
   readonly messages: readonly AnyMessage[];

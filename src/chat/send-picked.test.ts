@@ -5,8 +5,11 @@ import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { pendingAttachmentJobs, retryAttachmentJob } from '@/core/storage/media/attachment-jobs';
 import { eventually, newFileServer, startChat } from './media/file.fixture';
 import { cached, jpeg, pickedFile } from './media/prepare/photo.fixture';
+import { createRelay, plan } from './media/streaming/transfer.fixture';
+import { startVideoChat, videoDevice, videoServer } from './media/video-chat.fixture';
 import type { OutgoingIntent } from './outgoing-intent';
-import { sendPicked } from './send-picked';
+import { newFriend } from './personal/conversation/conversation.fixture';
+import { pickedMediaSender, sendPicked } from './send-picked';
 
 beforeEach(async () => {
   resetDevice();
@@ -69,4 +72,19 @@ test('a video is made anew when its group has changed, and waits for the user wh
   await eventually(() => expect(pendingAttachmentJobs(scope)).toEqual([]));
   expect([given.length, new Set(given).size]).toEqual([3, 2]);
   expect(given[1]!.cancel).toHaveBeenCalled();
+});
+
+test('who clears a chat takes back what is still being prepared for it', async () => {
+  const relay = createRelay();
+  const device = videoDevice(relay);
+  const { chat } = await startVideoChat(videoServer(newFriend(), relay), device);
+  let goOn: (() => void) | undefined;
+  device.beforeKey = () => new Promise(resolve => (goOn = resolve));
+  const film = { ...(await pickedFile('lake.mp4', new Uint8Array(plan.sourceBytes))), size: plan.sourceBytes };
+  await sendPicked([film, await pickedFile('notes.txt', new Uint8Array(9))], pickedMediaSender(chat));
+  await eventually(() => expect(goOn).toBeDefined());
+  await chat.clearChat();
+  goOn!();
+  await eventually(() => expect([device.released, cached()]).toEqual([[false], []]));
+  expect([chat.messages, relay.uploads]).toEqual([[], []]);
 });

@@ -46,7 +46,7 @@ export function providePickedNotes(note: NotePicked | undefined): void {
 /** How a chat sends what was picked for it. Each calls `saved` when the message is stored. */
 export type PickedMediaSender = {
   /** The conversation. */
-  scope: Pick<OpenChat, 'reserveOutgoing'> & Partial<Pick<OpenChat, 'closed'>>;
+  scope: Pick<OpenChat, 'reserveOutgoing'> & Partial<Pick<OpenChat, 'closed' | 'departures'>>;
   /** Takes the place of a file whose message has its id already. */
   reserve?(file: PickedFile): OutgoingIntent;
   onSend(meta: Attachment, bytes: Uint8Array, saved: () => void, place: OutgoingIntent): Promise<void>;
@@ -127,6 +127,8 @@ async function enqueueNoted(
   places: readonly (OutgoingIntent | undefined)[],
   sender: PickedMediaSender,
 ): Promise<void> {
+  const { scope } = sender;
+  const cleared = scope.departures?.cleared;
   const noting = sender.note?.(picked.map((file, index) => ({ file, id: places[index]?.id })));
   let note: PickedNote | undefined;
   const noted = noting?.then(
@@ -138,8 +140,8 @@ async function enqueueNoted(
   if (noted) await settlesWithin(noted, LONGEST_NOTE_MS);
   picked.forEach((file, index) => {
     const task = taskOf(file, places[index], sender, () => note?.addresses.get(file));
-    // The profile was closed meanwhile: its next run sends what is noted.
-    if (sender.scope.closed) void task.dispose();
+    // The chat was cleared meanwhile, or the profile closed, whose next run sends what is noted.
+    if (scope.closed || cleared?.aborted) void task.dispose();
     else enqueueAttachmentJob(task);
   });
   void noted?.then(() => note?.follow());

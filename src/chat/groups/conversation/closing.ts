@@ -1,4 +1,3 @@
-import { cancelAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import { clearGroupMediaPrefetch } from '../files/part-prefetch';
 import { invalidateGroupPreviews } from '../video/video-preview';
 import type { GroupConversation } from './group-conversation';
@@ -13,18 +12,14 @@ export const closingOperations = {
     invalidateGroupPreviews(this);
     // First: each message that gives up its place looks for another one to send.
     this.closed = true;
-    cancelAttachmentJobs(this);
-    this.composerText?.clear();
+    this.departures.close();
     this.detachSecure();
     this.stopWakes();
     this.mediaController.abort();
     this.receiveController.abort();
     this.progressiveRetryAt.clear();
     this.progressiveBackoff.clear();
-    this.retryAfter.clear();
-    this.outgoingErrors.clear();
     this.reservedPending.clear();
-    this.sender.close();
     this.mediaLoads.clear();
   },
 

@@ -4,13 +4,13 @@ import { createSingleFlight } from '@/basics/single-flight';
 import type { Identity } from '@/core/crypto/identity';
 import type { MediaMessageRef } from '@/core/storage/media/prepared-media-identity';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
+import { compareGroupMessages } from '@/model/messages/groups/group-messages';
 import { type Group, type GroupSecureLifecycle, isGroupActive } from '@/model/messages/groups/group-record';
 import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
 import { PendingReactions } from '@/model/messages/reactions';
 import type { ChatTargetKey } from '@/model/messages/unsent/drafts';
-import type { PendingComposerText } from '@/model/messages/unsent/pending-messages';
 import type { SecureChatTarget } from '@/secure/protocol/chat/target';
-import { MessageSendQueue } from '../../message-send-queue';
+import { Departures, departureOperations } from '../../departures';
 import type { NamedMessage, OpenChat } from '../../open-chat';
 import type { OutgoingIntent } from '../../outgoing-intent';
 import { clearHistoryOperations } from '../deletion/clear-history';
@@ -43,7 +43,7 @@ import { reservationsOperations } from '../sending/reservations';
 import { retriesOperations } from '../sending/retries';
 import { sendMessageOperations } from '../sending/send-message';
 import { submitOperations } from '../sending/submit';
-import type { WaitingMessages } from '../sending/waiting-messages';
+import { findOwnMessage, isWaiting, type WaitingMessages } from '../sending/waiting-messages';
 import { wireOperations } from '../sending/wire';
 import type { GroupOutgoingState, GroupVideoReservation } from '../sending/wire-records';
 import { streamingSendOperations } from '../video/streaming-send';
@@ -65,6 +65,7 @@ import { type ActivitySnapshot, type UnreadSnapshot, unreadOperations } from './
 
 /** Every operation of a group chat, by area: each file holds its methods, written with `this: GroupConversation`. */
 const areas = [
+  departureOperations,
   historyChangeOperations,
   loadingOperations,
   lifecycleOperations,
@@ -152,14 +153,22 @@ export class GroupConversation implements OpenChat {
   localLifecycle?: GroupSecureLifecycle | undefined;
 
   composerTextLoaded = false;
-  /** Texts that the history doesn't hold yet; there once something was written. */
-  composerText?: PendingComposerText<GroupMessage>;
   readonly reactionPreview = new PendingReactions<GroupMessage>(groupMessageKey, (message, reaction) => ({
     ...message,
     groupReactions: { ...message.groupReactions, [this.publicKey]: reaction },
   }));
 
-  readonly sender = new MessageSendQueue();
+  readonly departures = new Departures<GroupMessage>(this, {
+    compare: compareGroupMessages,
+    isWaiting: id => {
+      const message = findOwnMessage(this, id);
+      return message !== undefined && isWaiting(message);
+    },
+    changed: () => {
+      if (!this.closed) this.hub.emit();
+    },
+    flush: () => this.kickPending(),
+  });
   readonly outgoing = new WeakMap<OutgoingIntent, GroupOutgoingState>();
   waiting?: WaitingMessages;
   /** Own messages that have just been sent: their sealed copies are still to go. */
@@ -168,11 +177,6 @@ export class GroupConversation implements OpenChat {
   readonly reservedPending = new Set<string>();
   /** The greatest time of an own message: of two messages the later one has the greater time. */
   lastIntentTime = 0;
-  /** The sends that are running, by message. */
-  readonly retries = new Map<string, Promise<void>>();
-  readonly outgoingErrors = new Map<string, string>();
-  /** When a message may be sent again by itself; never for an infinite time. */
-  readonly retryAfter = new Map<string, number>();
   sendWake?: ReturnType<typeof setTimeout> | undefined;
   /** Own messages whose files are being deleted: they are not sent. */
   readonly deletingMedia = new Set<string>();
@@ -274,7 +278,7 @@ export class GroupConversation implements OpenChat {
 
   /** What the chat shows: the same list as long as nothing changes. */
   get presentedMessages(): readonly GroupMessage[] {
-    return this.reactionPreview.rows(this.composerText?.rows(this.messages) ?? this.messages);
+    return this.reactionPreview.rows(this.departures.texts.rows(this.messages));
   }
 }
 

@@ -1,6 +1,5 @@
 import type { UnknownRecord } from '@/basics/record-checks';
 import { hex } from '@/core/crypto/codecs';
-import { cancelAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import { parseGroupSecureLifecycle } from '@/model/messages/groups/group-record';
 import { sameRecord } from '@/model/messages/history-lists';
 import type { GroupMessage } from '@/model/messages/message-records';
@@ -38,11 +37,9 @@ export const lifecycleOperations = {
       throw new Error('Неверный контекст завершения общего чата.');
     }
     if (this.readOnly) {
-      this.composerText?.clear();
+      this.departures.close();
       this.pausePendingMedia();
-      cancelAttachmentJobs(this);
       this.stopWakes();
-      this.sender.close();
     }
     if (sameRecord(this.localLifecycle, lifecycle)) return;
     await this.serial(() =>

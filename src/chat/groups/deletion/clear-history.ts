@@ -13,7 +13,7 @@ export const clearHistoryOperations = {
   /** The whole chat, for this member. */
   async clearHistory(this: GroupConversation): Promise<void> {
     const { hub, epoch } = this;
-    this.composerText?.clear();
+    this.departures.clear();
     hub.emit();
     await removeComposerText(update => this.composerRecoveryChange(update), epoch);
     if (await this.secureActive()) return clearSecure(this);

@@ -34,15 +34,15 @@ async function withPendingDeletion<Result>(
   messages: readonly GroupMessage[],
   work: () => Promise<Result>,
 ): Promise<Result> {
-  const { deletingMedia, sender, retries } = chat;
+  const { deletingMedia, departures } = chat;
   const own = messages.filter(({ from }) => from === 'me');
   const unsent = own.filter(({ status }) => status === 'pending');
   if (unsent.some(({ id }) => deletingMedia.has(id))) throw new Error('Отправка отменена.');
   for (const { id } of unsent) deletingMedia.add(id);
   try {
     // One that has just left is deleted at the server like any other, or refused there when it arrives later.
-    for (const { id } of unsent) if (!sender.abortRunning(id)) sender.cancelPending(id);
-    await Promise.allSettled(own.map(({ id }) => retries.get(id)));
+    for (const { id } of unsent) if (!departures.queue.abortRunning(id)) departures.queue.cancelPending(id);
+    await Promise.allSettled(own.map(({ id }) => departures.attempts.get(id)));
     return await work();
   } finally {
     for (const { id } of unsent) deletingMedia.delete(id);

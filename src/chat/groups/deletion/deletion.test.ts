@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { copyOfDevice, device, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
+import { enqueueAttachmentJob, pendingAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { GroupDeletionMarker } from '../conversation/history-record';
 import { groupOf, idOf, messageOf, newGroupChat, newHub, newPerson, type Person, refusal } from '../groups.fixture';
@@ -180,6 +181,8 @@ test('who clears a chat keeps nothing of it, the unsent included', async () => {
   await chat.commit([stored(1, boris), stored(2, anna), unsent]);
   const outbox = `${chat.blobPrefix}outbox:${unsent.id}`;
   await hub.storage.blobSet(outbox, 'damaged');
+  const work = () => Promise.reject(new Error('No network.'));
+  enqueueAttachmentJob({ scope: chat, name: 'lake.mp4', url: '', kind: 'video', dispose() {}, work });
   const CLEAR = '/api/groups/history/clear';
   let isRefused = true;
   server.answers[CLEAR] = () => {
@@ -192,7 +195,7 @@ test('who clears a chat keeps nothing of it, the unsent included', async () => {
   await chat.clearHistory();
   expect([chat.messages.at(-1)!.deleted, await hub.storage.blobGet(outbox)]).toEqual([true, null]);
   const [first, again] = server.sent(CLEAR);
-  expect(again).toEqual(first);
+  expect([again, pendingAttachmentJobs(chat)]).toEqual([first, []]);
 });
 
 test('the files of a message can go without it', async () => {

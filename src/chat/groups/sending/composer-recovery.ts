@@ -81,7 +81,7 @@ function parsePendingMessage({ publicKey, epoch }: GroupConversation, row: Pendi
 function showAgain(chat: GroupConversation, message: AddressedText): void {
   const intent = chat.createOutgoing('text', message);
   intent.deferPreparationFailure();
-  chat.composerPresentation().recover(
+  chat.departures.texts.recover(
     message,
     async () => {
       chat.assertOriginalAudience(message);

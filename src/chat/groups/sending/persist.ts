@@ -1,3 +1,4 @@
+import { throwIfAborted } from '@/basics/abort';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { prepareSecureChat, prepareSecureGroupText } from '@/secure/protocol/chat/sending';
 import type { OutgoingIntent } from '../../outgoing-intent';
@@ -27,7 +28,7 @@ export const persistOperations = {
     } finally {
       state.saving = false;
       if (state.cancelled && !state.committed) {
-        this.sender.cancelPending(intent.id);
+        this.departures.queue.cancelPending(intent.id);
         this.kickPending();
       }
     }
@@ -43,7 +44,9 @@ async function store(
 ): Promise<void> {
   const { hub, publicKey, secureTarget } = chat;
   const state = chat.outgoingState(intent);
+  const { cleared } = chat.departures;
   const check = () => {
+    throwIfAborted(cleared, 'Отправка отменена.');
     chat.outgoingState(intent);
   };
   const prepare = chat.stagesArchiveText(message) ? prepareSecureGroupText : prepareSecureChat;

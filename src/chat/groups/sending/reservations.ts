@@ -15,7 +15,8 @@ export const reservationsOperations = {
   ): OutgoingIntent {
     this.assertSending();
     this.reservePending();
-    const { hub, sender, publicKey, epoch, lastIntentTime } = this;
+    const { hub, publicKey, epoch, lastIntentTime } = this;
+    const { queue } = this.departures;
     const id = preset?.id ?? hex(hub.random(16));
     const time = preset?.time ?? timeAfter(lastIntentTime, this.messages.at(-1)?.time);
     this.lastIntentTime = preset?.time === undefined ? time : Math.max(lastIntentTime, time);
@@ -41,16 +42,16 @@ export const reservationsOperations = {
         state.cancelled = true;
         // Whoever is saving it gives the place up in the end.
         if (state.saving) return;
-        sender.cancelPending(id);
+        queue.cancelPending(id);
         this.kickPending();
       },
       deferPreparationFailure: () => {
         const isHeld = !state.committed && !state.saving && !state.cancelled;
-        if (isHeld && sender.deferPending(id)) this.kickPending();
+        if (isHeld && queue.deferPending(id)) this.kickPending();
       },
     });
     this.outgoing.set(intent, state);
-    sender.reserve(id, lane);
+    queue.reserve(id, lane);
     return intent;
   },
 
@@ -76,21 +77,22 @@ export const reservationsOperations = {
   /** Gives the own messages that wait to be sent their places. */
   reservePending(this: GroupConversation): void {
     if (this.closed || this.hub.closed || this.readOnly) return;
-    const { sender, reservedPending, retryAfter, deletingMedia } = this;
+    const { reservedPending, deletingMedia } = this;
+    const { queue, pauses } = this.departures;
     const { list } = waitingMessages(this);
     if (!list.length && !reservedPending.size) return;
     const waiting = new Set(list.map(({ id }) => id));
     for (const id of reservedPending) {
-      if (waiting.has(id) || !(sender.cancelPending(id) || sender.state(id) === undefined)) continue;
+      if (waiting.has(id) || !(queue.cancelPending(id) || queue.state(id) === undefined)) continue;
       reservedPending.delete(id);
-      retryAfter.delete(id);
+      pauses.delete(id);
     }
     for (const message of list) {
       const { id, retryBlocked } = message;
       if (deletingMedia.has(id)) continue;
-      if (sender.state(id) === undefined) {
-        sender.reserve(id, laneOf(message));
-        if (retryBlocked) sender.deferPending(id);
+      if (queue.state(id) === undefined) {
+        queue.reserve(id, laneOf(message));
+        if (retryBlocked) queue.deferPending(id);
       }
       reservedPending.add(id);
     }

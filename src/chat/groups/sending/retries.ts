@@ -16,29 +16,14 @@ const told = new WeakMap<GroupConversation, { readonly id: string; readonly text
 export const retriesOperations = {
   /** Joins the attempt that is running, or starts one. */
   retry(this: GroupConversation, id: string): Promise<void> {
-    const { hub, deletingMedia, retries, outgoingErrors, retryAfter } = this;
-    if (deletingMedia.has(id)) return Promise.reject(new Error('Отправка отменена.'));
-    const running = this.composerText?.retry(id) ?? retries.get(id);
-    if (running) return running;
-    outgoingErrors.delete(id);
-    retryAfter.delete(id);
-    const attempt = sendInTurn(this, id).finally(() => {
-      retries.delete(id);
-      if (!isStillWaiting(this, id)) outgoingErrors.delete(id);
-      if (this.closed) return;
-      hub.emit();
-      this.kickPending();
-    });
-    retries.set(id, attempt);
-    hub.emit();
-    return attempt;
+    if (this.deletingMedia.has(id)) return Promise.reject(new Error('Отправка отменена.'));
+    return this.departures.attempt(id, () => sendInTurn(this, id));
   },
 
   /** The network is back: nothing that it cut off waits for its next turn. */
   goOnAfterOutage(this: GroupConversation): void {
-    endPauses(this.retryAfter);
+    this.departures.goOn();
     endPauses(this.progressiveRetryAt);
-    this.kickPending();
     this.startPendingMedia();
   },
 
@@ -50,13 +35,14 @@ export const retriesOperations = {
     takeFailureBack(this);
     this.reservePending();
     const { list } = waitingMessages(this);
-    const { retryAfter, retries, deletingMedia } = this;
-    for (const id of retryAfter.keys()) if (!isStillWaiting(this, id)) retryAfter.delete(id);
+    const { deletingMedia } = this;
+    const { pauses, attempts } = this.departures;
+    for (const id of pauses.keys()) if (!isStillWaiting(this, id)) pauses.delete(id);
 
     let pause = Number.POSITIVE_INFINITY;
     for (const { id, retryBlocked } of list) {
-      if (retryBlocked || retries.has(id) || deletingMedia.has(id)) continue;
-      const left = pauseLeft(retryAfter.get(id) ?? 0, LONGEST_PAUSE_MS);
+      if (retryBlocked || attempts.has(id) || deletingMedia.has(id)) continue;
+      const left = pauseLeft(pauses.get(id) ?? 0, LONGEST_PAUSE_MS);
       if (left > 0) pause = Math.min(pause, left);
       else this.retry(id).catch(() => {});
     }
@@ -71,9 +57,9 @@ function isStillWaiting(chat: GroupConversation, id: string): boolean {
 
 /** Messages of a lane leave in the order of their places. One that fails lets the others pass. */
 async function sendInTurn(chat: GroupConversation, id: string): Promise<void> {
-  const { sender, hub } = chat;
+  const { departures, hub } = chat;
   try {
-    await sender.run(id, laneOf(findOwnMessage(chat, id) ?? {}), async (signal, release) => {
+    await departures.queue.run(id, laneOf(findOwnMessage(chat, id) ?? {}), async (signal, release) => {
       await transmit(chat, id, signal, release);
       const message = findOwnMessage(chat, id);
       if (message && !message.deleted && message.status === 'pending') {
@@ -101,9 +87,10 @@ function takeFailureBack(chat: GroupConversation): void {
 /** A message that was written for other people, or that the server has refused for good, waits for the user. */
 async function keepFailure(chat: GroupConversation, id: string, failure: unknown): Promise<void> {
   const isBlocked = failure instanceof GroupAudienceChangedError || statusOf(failure) === GONE;
-  chat.retryAfter.set(id, isBlocked ? Number.POSITIVE_INFINITY : Date.now() + chat.sender.retryDelay(id, failure));
+  const { pauses, errors, queue } = chat.departures;
+  pauses.set(id, isBlocked ? Number.POSITIVE_INFINITY : Date.now() + queue.retryDelay(id, failure));
   chat.error = errorText(failure);
-  chat.outgoingErrors.set(id, chat.error);
+  errors.set(id, chat.error);
   told.set(chat, { id, text: chat.error });
   chat.hub.emit();
   if (!isBlocked) return;

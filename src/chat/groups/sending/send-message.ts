@@ -163,7 +163,7 @@ function submit(
     await deliver(chat, message, onQueued);
   };
   const accepted = (id: string) => composer.accepted(id);
-  return chat.composerPresentation().enqueue(message, save, send, intent.cancel, accepted);
+  return chat.departures.texts.enqueue(message, save, send, intent.cancel, accepted);
 }
 
 /** A video that leaves as soon as it is stored needn't be read again for that. One at a time: it is large. */

@@ -8,7 +8,7 @@ export const clearChatOperations = {
   /** Clears the chat on this device; the peer keeps what has left. Gives the time of the clear. */
   async clearChat(this: Conversation): Promise<number> {
     this.assertOpen();
-    this.composerText.clear();
+    this.departures.clear();
     this.publishMessages();
     await this.composerRecoveryChange(() => {
       this.assertOpen();
@@ -21,7 +21,7 @@ export const clearChatOperations = {
       const unfinished = unfinishedFileWithdrawals(this.messages);
       try {
         const time = await clearLocalChat(this.peer, this.identity);
-        for (const { id } of unfinished) this.messageSendQueue.abortRunning(id);
+        for (const { id } of unfinished) this.departures.queue.abortRunning(id);
         // Not before: a chat that can't be cleared keeps its videos.
         stopStreamedVideos(
           this,

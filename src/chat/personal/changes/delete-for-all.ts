@@ -21,7 +21,7 @@ export async function deleteMessagesForAll(chat: Conversation, refs: readonly Hi
     const own = await findDeletable(chat, refs);
     await chat.locations.stopRunningLocations(own);
     await storeCommands(chat, road, own);
-    for (const { id } of own) chat.messageSendQueue.abortRunning(id);
+    for (const { id } of own) chat.departures.queue.abortRunning(id);
     if (own.length) await chat.commit([]);
     return own;
   });
@@ -61,10 +61,10 @@ export async function changeMessageDeletion(
 /** Removes what is stored of a message that was deleted for both sides. */
 export function cleanMessageDeletion(chat: Conversation, message: MessageContent): Promise<void> {
   return chat.changeRuns(`clean ${message.id}`, async () => {
-    chat.messageSendQueue.cancelPending(message.id);
+    chat.departures.queue.cancelPending(message.id);
     await removeContent(chat, [message]);
     // A send that still runs may leave something behind.
-    if (!chat.messageRetries.has(message.id)) await changeMessageDeletion(chat, message.id, { cleaned: true });
+    if (!chat.departures.attempts.has(message.id)) await changeMessageDeletion(chat, message.id, { cleaned: true });
   });
 }
 

@@ -20,13 +20,13 @@ export const deleteMessagesOperations = {
 
 async function deleteHere(chat: Conversation, messages: readonly ChatMessage[]): Promise<void> {
   if (!messages.length) return;
-  const { historyKey, identity, messageSendQueue } = chat;
+  const { historyKey, identity, departures } = chat;
   await chat.locations.stopRunningLocations(messages);
   await confirmWithoutFiles(chat, messages);
   const withdrawals = messages.flatMap(message => pendingMessageWithdrawal(message) ?? []);
   await saveHistoryDeletions(keyValueStore, historyKey, identity, messages, randomBytes, withdrawals);
   for (const { id } of withdrawals) {
-    messageSendQueue.abortRunning(id);
+    departures.queue.abortRunning(id);
     chat.messageDeletions.add(`${historyKey}:withdraw:${id}`);
   }
   if (withdrawals.length) chat.wakeMessageDeletions();
@@ -36,5 +36,5 @@ async function deleteHere(chat: Conversation, messages: readonly ChatMessage[]):
     await chat.commit([]);
   }
   chat.deletedMessages.forget(messages);
-  for (const { from, id } of messages) if (from === 'me') messageSendQueue.cancelPending(id);
+  for (const { from, id } of messages) if (from === 'me') departures.queue.cancelPending(id);
 }

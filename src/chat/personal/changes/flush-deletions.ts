@@ -84,7 +84,7 @@ async function finishWithdrawal(chat: Conversation, key: string, withdrawal: Pen
   // Else the app was killed as the user deleted the message: it is still there, and the peer is to have it.
   if (isDeleted.length) {
     await withdraw(chat, withdrawal);
-    if (chat.messageRetries.has(id)) return false;
+    if (chat.departures.attempts.has(id)) return false;
     await removeContent(chat, [{ id, from: 'me', attachment: true, voice: true }]);
   }
   await keyValueStore.removeItem(key);

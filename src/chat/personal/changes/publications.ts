@@ -22,7 +22,7 @@ type StoryDeletionRecord = Partial<KeptPacket> & {
 };
 
 type PublishingChat = ContentOwner &
-  Pick<Conversation, 'messageRetries'> & {
+  Pick<Conversation, 'departures'> & {
     deleteMessages(refs: readonly HistoryRef[]): Promise<void>;
     transmitMessage(id: string): Promise<void>;
   };
@@ -131,7 +131,7 @@ export class Publications {
     if (chat.closed) return;
     const { publications } = chat.pendingWork();
     const next = publications.find(({ statusStory }) => !statusStory || !hasStoryEnded(statusStory));
-    if (!next || publications.some(({ id }) => chat.messageRetries.has(id))) return;
+    if (!next || publications.some(({ id }) => chat.departures.attempts.has(id))) return;
     this.specialRetryAt = Date.now() + RETRY_MS;
     await chat.retry(next.id);
   }

@@ -1,4 +1,3 @@
-import { cancelAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import type { Conversation } from './conversation';
 
 export const closingOperations = {
@@ -9,13 +8,9 @@ export const closingOperations = {
     this.secureEndpointStop = undefined;
     // First: each message that gives up its place looks for another one to send.
     this.closed = true;
-    cancelAttachmentJobs(this);
+    this.departures.close();
     this.outgoingVideos.close();
     this.incomingVideos.close();
-    this.composerText.clear();
-    this.messageSendQueue.close();
-    this.outboxRetryAt.clear();
-    this.outgoingErrors.clear();
     this.pausedUploads.clear();
     this.historyAbort.abort();
     this.history.close();
@@ -28,7 +23,7 @@ export const closingOperations = {
   async closeAndWait(this: Conversation): Promise<void> {
     const videos = [
       ...[...this.incomingVideos.mediaV2Receives.values()].map(({ work }) => work),
-      ...[...this.outgoingVideos.mediaV2Jobs.keys()].map(id => this.messageRetries.get(id)?.catch(() => {})),
+      ...[...this.outgoingVideos.mediaV2Jobs.keys()].map(id => this.departures.attempts.get(id)?.catch(() => {})),
     ];
     this.close();
     await Promise.all([this.operations.idle(''), ...videos]);

@@ -12,17 +12,12 @@ export const composerOverlayOperations = {
   publishMessages(this: Conversation): void {
     if (this.closed) return;
     if (this.visible.source !== this.messages) this.visible = visibleAfter(this.visible, this.messages);
-    this.hooks.messages(this.reactionPreview.rows(this.composerText.rows(this.visible.rows)));
+    this.hooks.messages(this.reactionPreview.rows(this.departures.texts.rows(this.visible.rows)));
   },
 
   /** Changes the record that brings texts back that aren't in the history yet. */
   composerRecoveryChange(this: Conversation, change: (stored: string | null) => string | null): Promise<void> {
     return socialLetterStorage.change(this.composerRecoveryKey, change);
-  },
-
-  /** Whether a text of this id isn't in the history yet. */
-  stagedText(this: Conversation, id: string): boolean {
-    return this.composerText.has(id);
   },
 };
 

@@ -10,11 +10,10 @@ import { ChatHistory } from '@/model/messages/local/chat-history';
 import type { ChatMessage, MessageRef } from '@/model/messages/message-records';
 import { PendingReactions } from '@/model/messages/reactions';
 import type { ChatTargetKey } from '@/model/messages/unsent/drafts';
-import { PendingComposerText } from '@/model/messages/unsent/pending-messages';
 import { assertActionAllowed } from '@/net/api/access/allowed-actions';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { SecureChatTarget } from '@/secure/protocol/chat/target';
-import { MessageSendQueue } from '../../message-send-queue';
+import { Departures, departureOperations } from '../../departures';
 import type { NamedMessage, OpenChat } from '../../open-chat';
 import type { OutgoingIntent } from '../../outgoing-intent';
 import { ConversationCalls } from '../calls/conversation-calls';
@@ -63,10 +62,11 @@ import type { OutgoingPlace } from './outgoing-places';
 import { outgoingPlacesOperations } from './outgoing-places';
 import { secureCallbacksOperations } from './secure-callbacks';
 import type { ConversationWorkIndex } from './work-index';
-import { workIndexOperations } from './work-index';
+import { awaitsOrdinarySending, workIndexOperations } from './work-index';
 
 /** Every operation of a chat, by area: each file holds its methods, written with `this: Conversation`. */
 const areas = [
+  departureOperations,
   workIndexOperations,
   outgoingPlacesOperations,
   historyLoadOperations,
@@ -125,8 +125,6 @@ export class Conversation implements OpenChat {
   /** What is stored; every change goes through `commit`. */
   readonly history: ChatHistory;
   workIndex?: ConversationWorkIndex;
-  /** Texts that the history doesn't hold yet. */
-  readonly composerText = new PendingComposerText<ChatMessage>(() => this.publishMessages(), compareChatMessages);
   readonly reactionPreview = new PendingReactions<ChatMessage>(
     ({ from, id }) => `${from}:${id}`,
     (message, me) => ({ ...message, reactions: { ...message.reactions, me } }),
@@ -151,15 +149,18 @@ export class Conversation implements OpenChat {
   /** Receipts wait until the chat is secure, or couldn't be sent yet: the next poll tries again. */
   hasHeldReceipts = false;
 
-  readonly messageSendQueue = new MessageSendQueue();
+  readonly departures = new Departures<ChatMessage>(this, {
+    compare: compareChatMessages,
+    isWaiting: id => {
+      const message = findMessage(this.messages, { id, from: 'me' });
+      return message !== undefined && awaitsOrdinarySending(message);
+    },
+    changed: () => this.publishMessages(),
+    flush: () => this.flushOutbox(),
+  });
   readonly outgoingIntents = new WeakMap<OutgoingIntent, OutgoingPlace>();
   /** When the last place was taken: of two messages the later one has the greater time. */
   outgoingTime = 0;
-  /** The sends that are running, by message. */
-  readonly messageRetries = new Map<string, Promise<void>>();
-  /** When a message may be sent again by itself. */
-  readonly outboxRetryAt = new Map<string, number>();
-  readonly outgoingErrors = new Map<string, string>();
   /** Own files whose upload the server refused for good: only the user tries again. */
   readonly pausedUploads = new Set<string>();
   /** The files that are being fetched. */

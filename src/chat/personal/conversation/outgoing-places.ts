@@ -1,11 +1,9 @@
 import { hex } from '@/core/crypto/codecs';
 import { promoteContact } from '@/model/contacts/contact-order';
-import { findMessage } from '@/model/messages/history-merge';
 import { randomBytes } from '@/platform/random';
 import { laneOf, type MessageSendQueue, type SendLane } from '../../message-send-queue';
 import { type OutgoingIntent, timeAfter } from '../../outgoing-intent';
 import type { Conversation } from './conversation';
-import { awaitsOrdinarySending } from './work-index';
 
 export type OutgoingPlace = {
   phase: 'reserved' | 'saving' | 'committed' | 'cancelled';
@@ -17,7 +15,7 @@ export const outgoingPlacesOperations = {
   /** The chat's queue, brought in line with what waits to be sent now. */
   outgoingQueue(this: Conversation): MessageSendQueue {
     const { outbox, settled } = this.pendingWork();
-    const queue = this.messageSendQueue;
+    const queue = this.departures.queue;
     queue.cancelSettled(settled);
     for (const message of outbox) queue.reserve(message.id, laneOf(message));
     return queue;
@@ -53,19 +51,6 @@ export const outgoingPlacesOperations = {
     this.outgoingIntents.set(intent, place);
     queue.reserve(id, lane);
     return intent;
-  },
-
-  /** Why an own message didn't leave; nothing while it is being sent. */
-  outgoingError(this: Conversation, id: string): string | undefined {
-    const staged = this.composerText.error(id);
-    if (staged !== undefined || this.outgoingSending(id)) return staged;
-    const message = findMessage(this.messages, { id, from: 'me' });
-    return message && awaitsOrdinarySending(message) ? this.outgoingErrors.get(id) : undefined;
-  },
-
-  /** Whether a message is being saved or sent at this moment. */
-  outgoingSending(this: Conversation, id: string): boolean {
-    return this.messageRetries.has(id) || this.composerText.sending(id);
   },
 
   /** What was written to the contact brings them to the front of the contact list. */

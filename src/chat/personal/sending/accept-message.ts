@@ -16,6 +16,8 @@ export type OutgoingClaim = {
   readonly place: OutgoingPlace;
   /** The place was taken for this save alone: nobody else can give it up. */
   readonly automatic: boolean;
+  /** Fires when the user clears the chat meanwhile. */
+  readonly cleared: AbortSignal;
 };
 
 export const acceptMessageOperations = {
@@ -30,7 +32,7 @@ export const acceptMessageOperations = {
     const place = this.outgoingIntents.get(intent);
     if (place?.phase !== 'reserved') throw new Error('Диалог закрыт.');
     place.phase = 'saving';
-    return { intent, place, automatic: !given };
+    return { intent, place, automatic: !given, cleared: this.departures.cleared };
   },
 
   /** Stores a new own message: from then on it is sent, whatever becomes of this run of the app. Called inside `serialize`. */
@@ -42,7 +44,7 @@ export const acceptMessageOperations = {
 };
 
 export function assertNotCancelled(claim: OutgoingClaim | undefined): void {
-  if (claim?.place.cancelRequested) throw new Error('Отправка отменена.');
+  if (claim?.place.cancelRequested || claim?.cleared.aborted) throw new Error('Отправка отменена.');
 }
 
 /** A message or letter as a secure chat keeps it: with the audience that it was written for. */

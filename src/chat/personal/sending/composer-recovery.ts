@@ -87,7 +87,7 @@ function parsePendingMessage(chat: Conversation, row: PendingText['row']): ChatM
 function showAgain(chat: Conversation, message: ChatMessage, binding: string): void {
   const intent = chat.reserveOutgoingLane('text', message);
   intent.deferPreparationFailure();
-  chat.composerText.recover(
+  chat.departures.texts.recover(
     message,
     () => chat.persistText(message, intent, true),
     async () => {

@@ -1,4 +1,3 @@
-import { pauseLeft } from '@/basics/pause';
 import { failureText } from '@/core/i18n/failure-text';
 import { loadVoiceForSend } from '@/core/storage/media/voice-store';
 import { findMessage } from '@/model/messages/history-merge';
@@ -6,35 +5,25 @@ import { parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { isRefusal, isSentBefore, statusOf } from '@/net/api/client/request-errors';
 import { beginProgress, type ReelSendHandle } from '../../media/transfer/send-progress';
-import { LONGEST_PAUSE_MS, laneOf } from '../../message-send-queue';
+import { laneOf } from '../../message-send-queue';
 import type { Conversation } from '../conversation/conversation';
 import { lateAudience, withAudience } from './accept-message';
 
-/** Holds until an automatic attempt has ended and says when the next one may come. */
-const ATTEMPT_MS = 15_000;
 /** The server won't take this message: the two are no contacts yet, or it was taken back. */
 const REFUSED = [409, 410];
 
 export const outboxOperations = {
   /** Sends an own message that waits, or joins the attempt that is running. Nothing for one that needs no sending. */
   retry(this: Conversation, id: string): Promise<void> {
-    const running = this.composerText.retry(id) ?? this.messageRetries.get(id);
-    if (running) return running;
     const streamed = findMessage(this.messages, { id, from: 'me' });
     if (streamed?.mediaV2 && !streamed.deleted) return this.outgoingVideos.retry(streamed);
-    const message = waitingMessage(this, id);
-    if (!message) return Promise.resolve();
-    this.pausedUploads.delete(id);
-    const hadError = this.outgoingErrors.delete(id);
-    const isPublication = this.pendingWork().publications.includes(message);
-    const attempt = (isPublication ? this.publications.publish(id) : sendInTurn(this, message)).finally(() => {
-      this.messageRetries.delete(id);
-      if (hadError || this.outgoingErrors.has(id)) this.publishMessages();
-      this.flushOutbox();
+    return this.departures.attempt(id, async () => {
+      const message = waitingMessage(this, id);
+      if (!message) return;
+      this.pausedUploads.delete(id);
+      const isPublication = this.pendingWork().publications.includes(message);
+      await (isPublication ? this.publications.publish(id) : sendInTurn(this, message));
     });
-    this.messageRetries.set(id, attempt);
-    if (hadError) this.publishMessages();
-    return attempt;
   },
 
   /** One attempt. `published` lets the next message of the lane start while a file still uploads. */
@@ -66,7 +55,8 @@ export const outboxOperations = {
 
   /** The two are contacts, perhaps only now: what was refused because they weren't is tried once more. */
   retryRefused(this: Conversation): void {
-    for (const [id, until] of this.outboxRetryAt) if (!Number.isFinite(until)) this.outboxRetryAt.delete(id);
+    const { pauses } = this.departures;
+    for (const [id, until] of pauses) if (!Number.isFinite(until)) pauses.delete(id);
     this.flushOutbox();
   },
 
@@ -74,10 +64,8 @@ export const outboxOperations = {
   flushOutbox(this: Conversation): void {
     if (this.closed || !this.server) return;
     const queue = this.outgoingQueue();
-    const isResting = (id: string) => pauseLeft(this.outboxRetryAt.get(id) ?? 0, LONGEST_PAUSE_MS) > 0;
-    const due = this.ordinaryOutbox().filter(
-      ({ id }) => !this.pausedUploads.has(id) && !this.messageRetries.has(id) && !isResting(id),
-    );
+    const { departures, pausedUploads } = this;
+    const due = this.ordinaryOutbox().filter(({ id }) => !pausedUploads.has(id) && departures.isDue(id));
     const announced = due.filter(({ id }) => queue.isPublished(id));
     const others = due.filter(({ id }) => !queue.isPublished(id));
     const next = (['text', 'media'] as const).map(lane => others.find(message => laneOf(message) === lane));
@@ -91,7 +79,6 @@ function waitingMessage(chat: Conversation, id: string): ChatMessage | undefined
 }
 
 function startDue(chat: Conversation, { id }: ChatMessage): void {
-  chat.outboxRetryAt.set(id, Date.now() + ATTEMPT_MS);
   chat.retry(id).catch(error => {
     if (!chat.closed) chat.hooks.error(failureText(error));
   });
@@ -106,13 +93,12 @@ async function sendInTurn(chat: Conversation, message: ChatMessage): Promise<voi
       await chat.transmitMessage(id, signal, published);
       if (waitingMessage(chat, id)) throw new Error('Не удалось проверить очередь отправки.');
     });
-    chat.outboxRetryAt.delete(id);
   } catch (error) {
     if (!chat.closed) {
       const isRefused = isRefusal(error) && REFUSED.includes(statusOf(error)!);
       const pause = isRefused ? Number.POSITIVE_INFINITY : queue.retryDelay(id, error);
-      chat.outgoingErrors.set(id, failureText(error));
-      chat.outboxRetryAt.set(id, Date.now() + pause);
+      chat.departures.errors.set(id, failureText(error));
+      chat.departures.pauses.set(id, Date.now() + pause);
     }
     throw error;
   }

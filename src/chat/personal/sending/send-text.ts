@@ -104,7 +104,7 @@ function submit(
     }
     await chat.persistText(message, intent, true);
   };
-  return chat.composerText.enqueue(
+  return chat.departures.texts.enqueue(
     message,
     save,
     async () => {

@@ -44,10 +44,9 @@ export const serverLinkOperations = {
 
   /** The network is back: nothing that it cut off waits for its next turn. */
   goOnAfterOutage(this: Conversation): void {
-    endPauses(this.outboxRetryAt);
     endPauses(this.progressiveRetryAt);
     for (const retry of this.secureRetries.values()) retry.at = 0;
-    this.flushOutbox();
+    this.departures.goOn();
     this.resumePendingAttachments();
     this.incomingVideos.goOnAfterOutage();
     retrySecureAttachments(this);

@@ -13,7 +13,7 @@ test('a message says at once why it did not leave', async () => {
   const messages = [{ id: '1', from: 'me', text: 'Hello', time: 1, status: 'pending' } as const];
   const { hub, source } = await openChats(['a'], { messages });
   const [dialog] = hub.dialogs.values();
-  dialog!.conversation.outgoingErrors.set('1', 'Нет.');
+  dialog!.conversation.departures.errors.set('1', 'Нет.');
   act(() => source.change());
   expect(screen.getByRole('alert').textContent).toBe('Нет.');
 });

@@ -27,7 +27,7 @@ export async function openChats(letters: readonly string[], more: Partial<Dialog
       messageOf: ({ id }: MessageRef) => dialog.messages.find(message => message.id === id),
       stagedText: () => false,
       outgoingSending: () => false,
-      outgoingErrors,
+      departures: { errors: outgoingErrors },
       outgoingError: (id: string) => outgoingErrors.get(id),
       prepareProtection: async () => {},
       markRead: async () => {},

@@ -23,7 +23,7 @@ import { commitMediaV2ResumeFinal, finishMediaV2TerminalCancel, recoverMediaV2Ou
 
 /** A chat that sends videos: beside its outbox, with whose messages they share the places, the attempts and the failures. */
 export type VideoSendingChat = ChatCore &
-  Pick<Conversation, 'messageSendQueue' | 'messageRetries' | 'outgoingErrors'> & {
+  Pick<Conversation, 'departures'> & {
     flushOutbox(): void;
     sendStreamingVideo(request: StreamingVideoRequest): Promise<void>;
     deleteMessages(messages: readonly HistoryRef[], scope: 'all'): Promise<void>;
@@ -40,7 +40,9 @@ export class OutgoingVideos {
   /** Goes on where a video stood; after a restart of the app from what is stored of it. */
   async retry({ id, mediaV2, mediaV2SendCancelled }: ChatMessage): Promise<void> {
     if (mediaV2SendCancelled) throw new Error('Не доставлено');
-    if (mediaV2?.state === 'open') await (this.mediaV2Jobs.get(id)?.run() ?? this.resumeMediaV2Outgoing(id));
+    if (mediaV2?.state !== 'open') return;
+    const running = this.chat.departures.attempts.get(id) ?? this.mediaV2Jobs.get(id)?.run();
+    await (running ?? this.resumeMediaV2Outgoing(id));
   }
 
   /**
@@ -51,7 +53,7 @@ export class OutgoingVideos {
     const { chat } = this;
     for (const { id, from, deleted, status, mediaV2 } of chat.messages) {
       const isStuck = from === 'me' && !deleted && status === 'delivered' && mediaV2?.state === 'open';
-      if (isStuck && !chat.messageRetries.has(id)) {
+      if (isStuck && !chat.departures.attempts.has(id)) {
         this.resumes(id, () => finishDelivered(this, id)).catch(() => {});
       }
     }

@@ -19,7 +19,7 @@ import {
 } from '../../../media/streaming/records';
 import { mediaV2PairEpoch } from '../../../media/transfer/transfer-guard';
 import type { Conversation } from '../../conversation/conversation';
-import { type OutgoingClaim, withAudience } from '../../sending/accept-message';
+import { assertNotCancelled, type OutgoingClaim, withAudience } from '../../sending/accept-message';
 import { removeMediaV2Resume, saveMediaV2Resume } from './resume-record';
 import { mediaV2OutgoingBinding } from './video-binding';
 import { createMediaV2Job, type OutgoingVideo } from './video-job';
@@ -69,10 +69,11 @@ async function storeVideo(
   chat: Conversation,
   runtime: MediaV2Runtime,
   request: StreamingVideoRequest & { readonly options: MessageOptions; readonly signal: AbortSignal },
-  { intent, place }: OutgoingClaim,
+  claim: OutgoingClaim,
 ): Promise<OutgoingVideo> {
   const { identity, peer } = chat;
   const { options, signal } = request;
+  const { intent, place } = claim;
   const { id, time } = intent;
   /** What has been begun, to be undone after a failure: the last first. */
   const begun: (() => unknown)[] = [];
@@ -130,7 +131,10 @@ async function storeVideo(
       status: 'pending',
       ...options,
     };
-    await chat.serialize(() => chat.appendOutgoing(withAudience(message, audience)));
+    await chat.serialize(() => {
+      assertNotCancelled(claim);
+      return chat.appendOutgoing(withAudience(message, audience));
+    });
     place.phase = 'committed';
     return { ...video, plan, producer, crypto, transport, signal };
   } catch (error) {

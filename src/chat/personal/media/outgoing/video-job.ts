@@ -54,22 +54,22 @@ export function createMediaV2Job(videos: OutgoingVideos, video: OutgoingVideo): 
   const attempt = async () => {
     const { controller, close } = followSignals(signal, chat.historySignal());
     running = controller;
-    chat.outgoingErrors.delete(id);
+    chat.departures.errors.delete(id);
     try {
       await sendVideo(videos, kept, controller.signal);
     } finally {
       close();
       // It may have written something since.
       if (isDeleted) await chat.hooks.mediaV2()?.removeTransfer(id, 'send');
-      chat.messageRetries.delete(id);
+      chat.departures.attempts.delete(id);
       chat.publishMessages();
       videos.finishDeliveredVideos();
     }
   };
   const job: MediaV2Job = {
     run() {
-      const held = chat.messageRetries.get(id) ?? attempt();
-      chat.messageRetries.set(id, held);
+      const held = chat.departures.attempts.get(id) ?? attempt();
+      chat.departures.attempts.set(id, held);
       chat.publishMessages();
       return held;
     },
@@ -102,7 +102,7 @@ async function sendVideo(videos: OutgoingVideos, video: OutgoingVideo, signal: A
     await mediaV2Jobs.get(id)?.finish();
   } catch (error) {
     progress.fail();
-    if (chat.messageSendQueue.deferPending(id)) chat.flushOutbox();
+    if (chat.departures.queue.deferPending(id)) chat.flushOutbox();
     if (isFinalFailure(error)) mediaV2Jobs.delete(id);
     if (!chat.closed) await noteFailure(videos, id, error);
     throw error;
@@ -240,5 +240,5 @@ async function noteFailure(videos: OutgoingVideos, id: string, error: unknown): 
   const record = await loadMediaV2Resume(chat, id);
   if (record?.cancelled) await markMediaV2OutgoingCancelled(videos, id);
   else if (record?.terminalCancelPending) mediaV2Jobs.delete(id);
-  else chat.outgoingErrors.set(id, failureText(error));
+  else chat.departures.errors.set(id, failureText(error));
 }

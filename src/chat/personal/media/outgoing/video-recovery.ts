@@ -98,13 +98,13 @@ export async function markMediaV2OutgoingCancelled({ chat, mediaV2Jobs }: Outgoi
     card.mediaV2?.state === 'open' ? { ...card, mediaDownload: 'failed', mediaV2SendCancelled: true } : card,
   );
   mediaV2Jobs.delete(id);
-  chat.outgoingErrors.delete(id);
+  chat.departures.errors.delete(id);
   freeLane(chat, id);
 }
 
 /** Photos and files no longer wait behind this video. */
 export function freeLane(chat: VideoSendingChat, id: string): void {
-  if (chat.messageSendQueue.cancelPending(id)) chat.flushOutbox();
+  if (chat.departures.queue.cancelPending(id)) chat.flushOutbox();
 }
 
 async function cancelOnServer(
