@@ -115,3 +115,31 @@ browserTest('whoever holds the background chooses what the chat stands on', asyn
   await openChat(anna, 'Boris');
   await wallpaper.waitFor();
 });
+
+browserTest('messages shine through the message field only while one goes back through them', async ({ open }) => {
+  const lines = Array.from({ length: 60 }, (_, number) => said(`Line ${number + 1}\nand more of it`, number + 1));
+  const anna = await open('Anna', { account: true, contacts: ['Boris'], histories: { Boris: lines } });
+  await openChat(anna, 'Boris');
+  const field = (await messageField(anna).boundingBox())!;
+  const behindField = () =>
+    anna.evaluate(({ x, y, width, height }) => {
+      // Both sides of the chat, and more than the gap between two messages.
+      const places = [x, x + width].flatMap(left => [y, y + height / 2].map(top => [left, top] as const));
+      return places
+        .flatMap(([left, top]) => document.elementsFromPoint(left, top))
+        .some(({ textContent }) => /^Line \d+\D*$/.test(textContent ?? ''));
+    }, field);
+  await anna.mouse.move(field.x, field.y - 300);
+  const scroll = async (times: number) => {
+    for (let time = 0; time < times; time++) {
+      await anna.mouse.wheel(0, -80);
+      await anna.waitForTimeout(50);
+    }
+  };
+  await message(anna, 'Line 60').waitFor();
+  await scroll(2);
+  expect(await behindField()).toBe(false);
+  await scroll(8);
+  await expect.poll(behindField).toBe(true);
+  await expect.poll(behindField).toBe(false);
+});

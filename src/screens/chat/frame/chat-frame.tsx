@@ -16,6 +16,7 @@ import { EnvelopeViewport } from '@/ui/theme/envelope-viewport';
 import { colors } from '@/ui/theme/themed-styles';
 import { ChatAttachmentSheet } from '../composer/attachment-sheet';
 import { ChatComposer } from '../composer/chat-composer';
+import { AboveBottom } from '../glass/above-bottom';
 import { GivingWay } from '../glass/giving-way';
 import { ChatSearchBar } from '../search/search-bar';
 import { type ChatRow, kindOfRow } from '../timeline/chat-rows';
@@ -69,32 +70,34 @@ export function ChatTimeline<Message extends AnyMessage, Row extends ChatRow<Mes
           onDelete={message => actions.beginDelete([message as Message])}
         >
           <View style={styles.timeline} onTouchEnd={view.composer.putAway}>
-            <TimelineList
-              {...list}
-              kindOf={kindOfRow}
-              ref={view.frame.list}
-              top={top}
-              bottom={bottom}
-              hasRoom={view.search.key !== undefined}
-              onRowsSeen={useSteadyHandler((shown: Row[]) => {
-                if (shown[0]) scrollDay.onOldestSeen(shown[0].time);
-                visibility.candidates(shown.flatMap(partsOf));
-                tools.onShown(shown.flatMap(row => (row.kind === 'event' ? [] : (row.album ?? [row.message]))));
-              })}
-              onPlaced={visibility.refresh}
-              onNewestSeen={view.frame.setTailSeen}
-              onScroll={useSteadyHandler((distance: number) => {
-                onScroll?.(distance);
-                glass.onScroll(distance);
-                scrollDay.onScroll();
-                visibility.refresh();
-              })}
-              onUserScroll={useSteadyHandler((isScrolling: boolean) => {
-                onUserScroll?.(isScrolling);
-                glass.onUserScroll(isScrolling);
-                scrollDay.onUserScroll(isScrolling);
-              })}
-            />
+            <AboveBottom glass={glass.state} bottom={bottom} isHeld={view.isBottomHeld}>
+              <TimelineList
+                {...list}
+                kindOf={kindOfRow}
+                ref={view.frame.list}
+                top={top}
+                bottom={bottom}
+                hasRoom={view.search.key !== undefined}
+                onRowsSeen={useSteadyHandler((shown: Row[]) => {
+                  if (shown[0]) scrollDay.onOldestSeen(shown[0].time);
+                  visibility.candidates(shown.flatMap(partsOf));
+                  tools.onShown(shown.flatMap(row => (row.kind === 'event' ? [] : (row.album ?? [row.message]))));
+                })}
+                onPlaced={visibility.refresh}
+                onNewestSeen={view.frame.setTailSeen}
+                onScroll={useSteadyHandler((distance: number) => {
+                  onScroll?.(distance);
+                  glass.onScroll(distance);
+                  scrollDay.onScroll();
+                  visibility.refresh();
+                })}
+                onUserScroll={useSteadyHandler((isScrolling: boolean) => {
+                  onUserScroll?.(isScrolling);
+                  glass.onUserScroll(isScrolling);
+                  scrollDay.onUserScroll(isScrolling);
+                })}
+              />
+            </AboveBottom>
           </View>
         </ChatMediaGallery>
       </ConversationVoicePlaybackProvider>
@@ -198,7 +201,7 @@ export function ChatFrame<Message extends AnyMessage>({
               <GivingWay
                 glass={glass.state}
                 when="isBottomHidden"
-                isHeld={isSelecting || composer.isEmojiOpen || composer.isVoiceBusy}
+                isHeld={view.isBottomHeld}
                 onLayout={frame.onBottomLayout}
                 style={styles.bottom}
               >

@@ -142,6 +142,8 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     isFree,
     /** Something lies over the chat, or is being done at its lower end. */
     isCovered: isChatCovered || isWindowOpen || covered || tools.isOpen || isVoiceBusy || attaching !== undefined,
+    /** What is being done at the lower end of the chat doesn't give way to the timeline. */
+    isBottomHeld: isSelecting || composer.isEmojiOpen || isVoiceBusy,
     /** Messages may be heard. */
     canPlay: isInFront && !isWindowOpen && !tools.isOpen && !isVoiceBusy && !isCalling,
     tools,
