@@ -3,6 +3,7 @@ import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { fingerOf, middleOf } from './finger';
 import { openChat } from './home-steps';
+import { setHidden } from './notice-drawer';
 
 const RECORD = 'Записать голосовое сообщение';
 
@@ -57,14 +58,44 @@ browserTest('a voice message is spoken by holding, sent and heard', async ({ ope
   await expect.poll(async () => Number(await slider.getAttribute('aria-valuenow'))).toBeGreaterThanOrEqual(3);
 });
 
-browserTest('a recording whose microphone is taken away is seen to end', async ({ open }) => {
+browserTest('what comes by itself leaves a recording to be sent', async ({ open }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+  const boris = await open('Boris', { account: true });
   await anna.context().grantPermissions(['microphone']);
   await openChat(anna, 'Boris');
+  const isRunning = (seconds: string) =>
+    anna.getByRole('timer', { name: new RegExp(`^Идёт запись: 00:0${seconds}$`) }).waitFor();
+  const isPaused = () => anna.getByRole('timer', { name: 'Запись на паузе' }).waitFor();
+  const goOn = () => anna.getByRole('button', { name: 'Продолжить аудиозапись', disabled: false }).press('Space');
+
   // Without a finger: a press begins, the next one pauses.
   await anna.getByRole('button', { name: RECORD, disabled: false }).press('Space');
-  await anna.getByRole('timer', { name: /^Идёт запись: 00:0[1-9]$/ }).waitFor();
+  await isRunning('[1-9]');
+  await setHidden(anna, true);
+  await setHidden(anna, false);
+  await isPaused();
+
+  await goOn();
+  await isRunning('[2-9]');
+  await boris.getByRole('tab', { name: 'Общие чаты' }).click();
+  await boris.getByRole('button', { name: 'Создать общий чат' }).click();
+  await boris.getByRole('textbox', { name: 'Название чата' }).fill('Weekend');
+  await boris.getByRole('checkbox', { name: 'Anna' }).click();
+  await boris.getByRole('button', { name: 'Создать чат' }).click();
+  const accept = anna.getByRole('button', { name: 'Принять' });
+  await accept.waitFor();
+  // Meant for the recording, or for a text.
+  await anna.keyboard.press('Space');
+  await anna.keyboard.press('Enter');
+  await anna.waitForTimeout(500);
+  await accept.click();
+  await accept.waitFor({ state: 'detached' });
+  await isPaused();
+
+  await goOn();
+  await isRunning('[3-9]');
   await anna.context().clearPermissions();
   await anna.getByText('Запись прервана другим звуком или звонком.').waitFor();
-  await anna.getByRole('textbox', { name: 'Сообщение' }).waitFor();
+  await anna.getByRole('button', { name: 'Отправить аудиозапись' }).click();
+  await anna.getByRole('button', { name: 'Воспроизвести' }).waitFor();
 });

@@ -1,4 +1,5 @@
 import { AudioModule, type RecordingOptions } from 'expo-audio';
+import { appState } from './app-state';
 import { fromDevice } from './capture-failure';
 import { VOICE_FORMAT } from './voice-format';
 
@@ -39,6 +40,11 @@ export async function createVoiceRecorder({ metering }: { metering: boolean }): 
     recorder.release();
     throw error;
   }
+  let isPaused = false;
+  // The package records on by itself when the app comes back, whoever has paused it.
+  const unwatch = appState.watch(state => {
+    if (state === 'active' && isPaused) recorder.pause();
+  });
   let stopped: Promise<void> | undefined;
   const finish = async () => {
     // Its types keep that back: a file without an address couldn't be finished.
@@ -49,13 +55,23 @@ export async function createVoiceRecorder({ metering }: { metering: boolean }): 
     get uri() {
       return recorder.uri;
     },
-    record: () => recorder.record(),
-    pause: () => recorder.pause(),
+    record() {
+      isPaused = false;
+      recorder.record();
+    },
+    pause() {
+      isPaused = true;
+      recorder.pause();
+    },
     metering: () => recorder.getStatus().metering,
     stop() {
+      unwatch();
       stopped ??= fromDevice('microphone', finish);
       return stopped;
     },
-    release: () => recorder.release(),
+    release() {
+      unwatch();
+      recorder.release();
+    },
   };
 }

@@ -12,6 +12,7 @@ import { Keyboard, StyleSheet, View } from 'react-native';
 import { InsetsContext, initialInsets } from '@/platform/window-frame';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
 import type { CallOverlay } from '@/ui/kit/windows/sequenced-modal';
+import { Unasked } from '@/ui/kit/windows/unasked';
 import { entryLock, isEntryHidden } from '../entry-lock/entry-lock';
 import { LockableWindow } from '../entry-lock/lockable-window';
 import { CallOverlayHostState } from './call-overlay-hosts';
@@ -47,10 +48,7 @@ export function CallOverlayRootPresentation({ children }: { children: (hasModal:
 export function CallOverlayCallContent({ children }: { children: ReactNode }) {
   return (
     <InsideCall.Provider value={true}>
-      {/* Takes the keys of whoever is typing when somebody calls: on the first button they would decline the call. */}
-      <View tabIndex={-1} style={[styles.fill, styles.unmarked]}>
-        {children}
-      </View>
+      <Unasked>{children}</Unasked>
     </InsideCall.Provider>
   );
 }
@@ -115,7 +113,6 @@ export const callOverlay: CallOverlay = {
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
-  unmarked: { outlineWidth: 0 },
   clipped: { overflow: 'hidden' },
   hidden: { opacity: 0 },
   mini: { ...StyleSheet.absoluteFill, zIndex: 10_000, pointerEvents: 'box-none' },

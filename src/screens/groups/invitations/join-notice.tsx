@@ -12,10 +12,11 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { hasBegunWork } from '@/ui/kit/windows/begun-work';
 import { cardLooks } from '@/ui/kit/windows/card-looks';
 import { mediaViewerCount, useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
-import { nativeAlertsBlocked } from '@/ui/sounds/alert-gate';
+import { Unasked } from '@/ui/kit/windows/unasked';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
@@ -39,7 +40,7 @@ function Notice({ invitations }: { invitations: GroupInvitations }) {
   const names = shown.flatMap(({ peerName }) => peerName || []).join(', ');
   const answer = async (accept: boolean) => {
     // Whoever records, or has a window open below this one, would lose what they are doing there.
-    const isFree = mediaViewerCount() === 1 && !nativeAlertsBlocked();
+    const isFree = mediaViewerCount() === 1 && !hasBegunWork();
     const joined = await invitations.answer(accept);
     if (joined && isFree && owner) requestTogetherChat({ owner, id: `group:${joined}` });
   };
@@ -71,33 +72,35 @@ function InvitationWindow({ invitation, names, isBusy, error, onAnswer }: Invita
   const { title, direction } = invitation;
   return (
     <SequencedModal transparent animationType="fade" onRequestClose={() => {}}>
-      <View aria-modal style={[cardLooks.room, styles.dimmed]}>
-        <View style={cardLooks.card}>
-          <ScrollView style={styles.scroll} contentContainerStyle={styles.content}>
-            <Icon name="people" size={40} color={colors.blue} />
-            <SectionText accessibilityRole="header" style={[g.heading, styles.text]}>
-              {headerOf(invitation)}
-            </SectionText>
-            <SectionText style={[g.label, styles.text]}>{title}</SectionText>
-            {names !== '' && <SectionText style={[g.body, styles.text]}>{names}</SectionText>}
-            {error !== '' && (
-              <SectionText accessibilityRole="alert" style={[g.error, styles.text]}>
-                {t(error)}
+      <Unasked>
+        <View aria-modal style={[cardLooks.room, styles.dimmed]}>
+          <View style={cardLooks.card}>
+            <ScrollView style={styles.scroll} contentContainerStyle={styles.content}>
+              <Icon name="people" size={40} color={colors.blue} />
+              <SectionText accessibilityRole="header" style={[g.heading, styles.text]}>
+                {headerOf(invitation)}
               </SectionText>
-            )}
-            <View style={styles.buttons}>
-              <Button disabled={isBusy} onPress={() => onAnswer(true)}>
-                {direction === 'incoming' ? t('Принять') : t('Понятно')}
-              </Button>
-              {direction === 'incoming' && (
-                <Button secondary disabled={isBusy} onPress={() => onAnswer(false)}>
-                  {t('Отклонить')}
-                </Button>
+              <SectionText style={[g.label, styles.text]}>{title}</SectionText>
+              {names !== '' && <SectionText style={[g.body, styles.text]}>{names}</SectionText>}
+              {error !== '' && (
+                <SectionText accessibilityRole="alert" style={[g.error, styles.text]}>
+                  {t(error)}
+                </SectionText>
               )}
-            </View>
-          </ScrollView>
+              <View style={styles.buttons}>
+                <Button disabled={isBusy} onPress={() => onAnswer(true)}>
+                  {direction === 'incoming' ? t('Принять') : t('Понятно')}
+                </Button>
+                {direction === 'incoming' && (
+                  <Button secondary disabled={isBusy} onPress={() => onAnswer(false)}>
+                    {t('Отклонить')}
+                  </Button>
+                )}
+              </View>
+            </ScrollView>
+          </View>
         </View>
-      </View>
+      </Unasked>
     </SequencedModal>
   );
 }

@@ -2,7 +2,6 @@ import { createContext, useContext, useEffect, useState, useSyncExternalStore } 
 import { awaitLocalMessageSave } from '@/chat/local-save';
 import type { OutgoingIntent } from '@/chat/outgoing-intent';
 import { createRecordingControl, type RecordingState } from '@/screens/media/recording/recording-control';
-import { INTERRUPTED } from '@/screens/media/recording/recording-guards';
 import { type MessengerSource, useCallBusy, useMessengerSource } from '@/screens/shell/messenger-context';
 
 const IDLE: RecordingState = { phase: 'idle', atLimit: false, visual: undefined, error: '' };
@@ -60,7 +59,7 @@ export function useBoardRecorder(): ContactRecorder {
   const [recorder] = useState(() => createContactRecorder(messenger));
   useEffect(() => recorder.leave, [recorder]);
   useEffect(() => {
-    if (isOnCall) recorder.interrupt(INTERRUPTED);
+    if (isOnCall) recorder.interrupt();
   }, [recorder, isOnCall]);
   return recorder;
 }

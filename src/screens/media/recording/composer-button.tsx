@@ -58,12 +58,15 @@ export function ComposerActionButton(props: ComposerActionButtonProps) {
     gesture.cancel();
     setPressed(false);
   });
+  // What becomes of the recording then is not the finger's.
+  const leave = useSteadyHandler(() => {
+    gesture.settle();
+    setPressed(false);
+  });
   useEffect(() => {
-    if (!isOff) return;
-    if (paused) gesture.settle();
-    else drop();
-  }, [isOff, paused, gesture, drop]);
-  useEffect(() => appState.watch(state => state !== 'active' && drop()), [drop]);
+    if (isOff) leave();
+  }, [isOff, leave]);
+  useEffect(() => appState.watch(state => state !== 'active' && leave()), [leave]);
   useEffect(() => gesture.cancel, [gesture]);
 
   const lift = (inside: boolean) => {

@@ -75,13 +75,21 @@ test('what is too short to be finished fails without a word', async () => {
 test.each<[string, string, () => void]>([
   ['another sound', INTERRUPTED, () => microphoneLoss.notify()],
   ['leaving the app', '', leaveApp],
-])('%s ends the recording at once', async (_, error, happen) => {
+])('%s pauses a recording, and ends one without pauses', async (_, error, happen) => {
+  await record(2000);
+  happen();
+  expect(control.state()).toMatchObject({ phase: 'paused', error, atLimit: error !== '' });
+  control.stop();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(onRecorded).toHaveBeenCalledOnce();
+
+  host.options = {};
   await record(2000);
   happen();
   expect(control.state()).toMatchObject({ phase: 'idle', error });
   control.stop();
   await vi.advanceTimersByTimeAsync(0);
-  expect(onRecorded).not.toHaveBeenCalled();
+  expect(onRecorded).toHaveBeenCalledOnce();
 });
 
 test.each<[string, () => { mockRestore: () => void }]>([

@@ -2,6 +2,7 @@ import { createListeners } from '@/basics/listeners';
 import { VOICE_MAX_MS, type VoiceMessage } from '@/core/formats/voice-message';
 import { failureText } from '@/core/i18n/failure-text';
 import { type LevelSampler, sampleLevels } from './level-waveform';
+import { INTERRUPTED } from './recording-guards';
 import { beginVoiceRecording, SHORTEST_MS, type VoiceRecorderHandle } from './voice-recorder';
 
 /** The place in the chat that a message has before it is stored. */
@@ -40,11 +41,10 @@ export type RecordingControl = {
   /** Finishes the recording and hands it over. */
   stop(): void;
   cancel(): void;
-  /**
-   * Nothing may be recorded now. What is finished and couldn't be stored stays: people leave the app to make room for it.
-   * `reason` tells those who were recording why it is over.
-   */
-  interrupt(reason?: string): void;
+  /** What is recorded is out of sight: it waits. A recording without pauses has lost the finger that held it, and is over. */
+  hold(): void;
+  /** The microphone is needed for a call. What is finished and couldn't be stored stays. */
+  interrupt(): void;
   clearError(): void;
   /** What was recorded belongs to a chat that is left: it is lost, unless it is already being handed over. */
   leave(): void;
@@ -88,7 +88,8 @@ export function createRecordingControl<Place extends OutgoingReservation>(
     const { pauseOnRelease, captureWaveform } = host().options;
     const events = {
       onLimit: () => own === run && (pauseOnRelease ? control.pause() : control.stop()),
-      onEnd: (reason: string) => own === run && forget(reason),
+      onLeave: () => own === run && control.hold(),
+      onLost: () => own === run && lose(),
     };
     change({ ...IDLE, phase: 'starting', error: '' });
     try {
@@ -103,6 +104,14 @@ export function createRecordingControl<Place extends OutgoingReservation>(
     } catch (error) {
       if (own === run) forget(failureText(error));
     }
+  }
+
+  /** What was said before can still be sent. */
+  function lose(): void {
+    if (isFinished) return;
+    if (host().options.pauseOnRelease) control.pause();
+    if (state.phase === 'paused') change({ atLimit: true, error: INTERRUPTED });
+    else discard(INTERRUPTED);
   }
 
   function resume(paused: VoiceRecorderHandle): void {
@@ -160,10 +169,14 @@ export function createRecordingControl<Place extends OutgoingReservation>(
       else if (state.phase !== 'processing' && recording) void handOver(recording);
     },
     cancel() {
-      if (state.phase !== 'processing' && state.phase !== 'idle') discard();
+      if (state.phase !== 'processing' && state.phase !== 'idle') discard('');
     },
-    interrupt(reason) {
-      if (!isFinished && state.phase !== 'idle') discard(reason);
+    hold() {
+      if (host().options.pauseOnRelease) control.pause();
+      else control.cancel();
+    },
+    interrupt() {
+      if (!isFinished && state.phase !== 'idle') discard(INTERRUPTED);
     },
     clearError() {
       if (state.error) change({ error: '' });

@@ -2,6 +2,7 @@ import { hex } from '@/core/crypto/codecs';
 import { androidRuntime } from '@/native/android-runtime';
 import { mediaModule } from '@/native/media-module';
 import { randomBytes } from '@/platform/random';
+import { suppressNativeAlerts } from '@/ui/sounds/alert-gate';
 import { beginRecordingActivity } from './recording-activity';
 
 export const INTERRUPTED = 'Запись прервана другим звуком или звонком.';
@@ -44,7 +45,7 @@ export type RecordingScreenLease = {
   release(): void;
 };
 
-/** The screen stays on, and the recording counts as active, while the lease is neither paused nor released. */
+/** While the lease is neither paused nor released, the screen stays on, alerts are silent and the recording counts as active. */
 export function beginRecordingScreenAwake(): RecordingScreenLease {
   const key = `recording-${hex(randomBytes(8))}`;
   let endActivity: (() => void) | undefined;
@@ -59,7 +60,8 @@ export function beginRecordingScreenAwake(): RecordingScreenLease {
   const lease: RecordingScreenLease = {
     resume() {
       if (isReleased || endActivity) return;
-      endActivity = beginRecordingActivity();
+      const ends = [beginRecordingActivity(), suppressNativeAlerts()];
+      endActivity = () => ends.forEach(end => void end());
       // The device may be slower than the finger.
       void turn(true).then(() => (endActivity ? undefined : turn(false)));
     },

@@ -9,15 +9,17 @@ const idle = { enabled: true, calling: false, context: 'Boris' };
 test.each([
   ['a call', { ...idle, calling: true }, INTERRUPTED],
   ['another chat', { ...idle, context: 'Vera' }, ''],
-  ['a covered chat', { ...idle, enabled: false }, ''],
-])('%s ends a recording and closes the microphone', async (_, change, error) => {
+])('%s ends a recording that a covered chat keeps, and closes the microphone', async (_, change, error) => {
   const { result, rerender } = renderHook(
     ({ enabled, ...options }) =>
       useVoiceRecording(async () => {}, enabled, undefined, { pauseOnRelease: true, ...options }),
     { initialProps: idle },
   );
   await act(async () => result.current.start());
-  await vi.waitFor(() => expect(result.current.listening).toBe(true));
+  // Less would be a tap.
+  await vi.waitFor(() => expect(result.current.visual?.elapsed()).toBeGreaterThan(300));
+  rerender({ ...idle, enabled: false });
+  expect(result.current.paused).toBe(true);
   rerender(change);
   expect(result.current).toMatchObject({ hasRecording: false, starting: false, error });
   await vi.waitFor(() => expect(microphone.held.size).toBe(0));

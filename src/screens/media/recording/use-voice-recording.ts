@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { VOICE_MAX_MS } from '@/core/formats/voice-message';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import {
   createRecordingControl,
   type OutgoingReservation,
@@ -8,7 +9,6 @@ import {
   type RecordingState,
   type VoiceRecordingOptions,
 } from './recording-control';
-import { INTERRUPTED } from './recording-guards';
 
 const REFRESH_MS = 200;
 
@@ -32,7 +32,7 @@ type Options = VoiceRecordingOptions & {
   calling?: boolean;
 };
 
-/** Records voice messages for a screen. While it isn't `enabled`, nothing is recorded, and what was is discarded. */
+/** Records voice messages for a screen. While it isn't `enabled`, nothing is recorded, and what was waits. */
 export function useVoiceRecording<Place extends OutgoingReservation>(
   onRecorded: RecordingHost<Place>['onRecorded'],
   enabled: boolean,
@@ -48,10 +48,12 @@ export function useVoiceRecording<Place extends OutgoingReservation>(
   // biome-ignore lint/correctness/useExhaustiveDependencies: a recording is never taken along to another chat
   useEffect(() => control.leave, [control, scope, context]);
   useEffect(() => {
-    if (!enabled || calling) control.interrupt(calling ? INTERRUPTED : undefined);
+    if (calling) control.interrupt();
+    else if (!enabled) control.hold();
   }, [control, enabled, calling]);
 
   const { phase, visual, atLimit, error } = useSyncExternalStore(control.watch, control.state, control.state);
+  useBegunWork(phase !== 'idle');
   const listening = phase === 'listening';
   const elapsedMs = useElapsed(listening && !options.pauseOnRelease);
   const { start, pause, stop, cancel, clearError } = control;

@@ -33,8 +33,10 @@ export type VoiceRecorderHandle = {
 type RecordingEvents = {
   /** It has become as long as it may; it goes on until it is paused or stopped. */
   onLimit: () => void;
-  /** It is over and lost. The reason is a text for the user, and empty when they left the app. */
-  onEnd: (reason: string) => void;
+  /** The app is out of sight. */
+  onLeave: () => void;
+  /** Another sound or a call has taken the microphone away: nothing can be added. */
+  onLost: () => void;
 };
 
 /** Opens the microphone and records at once. With `metering` the recording knows how loud it is. */
@@ -49,35 +51,33 @@ export async function beginVoiceRecording(events: RecordingEvents, metering = fa
   let onLost = () => {
     isLost = true;
   };
-  const release = async () => {
-    await releaseAudio().catch(() => {});
-    allowAlerts();
-  };
   try {
     releaseAudio = await acquireRecordingAudio(() => onLost());
     recorder = await createVoiceRecorder({ metering });
     if (isLost) throw new Error(INTERRUPTED);
     recorder.record();
-    const recording = follow(recorder, release, events);
-    onLost = () => recording.end(INTERRUPTED);
-    return recording;
+    onLost = events.onLost;
+    return follow(recorder, releaseAudio, events);
   } catch (error) {
     if (recorder) await discard(recorder);
-    await release();
+    await releaseAudio().catch(() => {});
     throw error;
+  } finally {
+    // While it runs, the recording itself keeps them silent.
+    allowAlerts();
   }
 }
 
 function follow(
   recorder: VoiceRecorder,
-  release: () => Promise<void>,
-  { onLimit, onEnd }: RecordingEvents,
-): VoiceRecorderHandle & { end(reason: string): void } {
+  releaseAudio: () => Promise<void>,
+  { onLimit, onLeave }: RecordingEvents,
+): VoiceRecorderHandle {
   const clock = recordingClock();
   const awake = beginRecordingScreenAwake();
   let limit = setTimeout(onLimit, VOICE_MAX_MS);
   const unwatch = appState.watch(state => {
-    if (state !== 'active') recording.end('');
+    if (state !== 'active') onLeave();
   });
   let isCancelled = false;
   let isOver = false;
@@ -92,7 +92,7 @@ function follow(
     } catch (error) {
       if (isWanted()) throw error;
     } finally {
-      await release();
+      await releaseAudio().catch(() => {});
     }
     await discard(recorder);
     return isCancelled ? undefined : voice;
@@ -134,11 +134,6 @@ function follow(
     cancel() {
       isCancelled = true;
       recording.stop().catch(() => {});
-    },
-    end(reason: string) {
-      if (isOver) return;
-      recording.cancel();
-      onEnd(reason);
     },
   };
   return recording;
