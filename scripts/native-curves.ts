@@ -1,12 +1,18 @@
 // In place of @noble/curves/ed25519.js in tests: Node's own curves do the same in a tenth of the time.
 import { createPrivateKey, createPublicKey, diffieHellman, randomBytes, sign, verify } from 'node:crypto';
 
+/** What stands before the 32 bytes of a secret key in PKCS #8. */
+const SECRET_HEADS = {
+  X25519: Buffer.from('302e020100300506032b656e04220420', 'hex'),
+  Ed25519: Buffer.from('302e020100300506032b657004220420', 'hex'),
+};
+
 /** Keys of one curve, between their 32 bytes and what Node calculates with. */
 function keysOf(crv: 'X25519' | 'Ed25519') {
   const text = (key: Uint8Array) => Buffer.from(key).toString('base64url');
-  // Only the bytes of a secret key count: Node finds the public one by itself.
+  // As JWK it would need its public half, too.
   const secret = (key: Uint8Array) =>
-    createPrivateKey({ key: { kty: 'OKP', crv, d: text(key), x: '' }, format: 'jwk' });
+    createPrivateKey({ key: Buffer.concat([SECRET_HEADS[crv], key]), format: 'der', type: 'pkcs8' });
   return {
     secret,
     open: (key: Uint8Array) => createPublicKey({ key: { kty: 'OKP', crv, x: text(key) }, format: 'jwk' }),
