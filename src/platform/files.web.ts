@@ -1,4 +1,5 @@
 import { createSerialQueue } from '@/basics/serial-queue';
+import { createWorkerCalls } from '@/basics/worker-calls';
 import { canonicalAddress, namesOf } from './file-address';
 import {
   borrowed,
@@ -10,10 +11,17 @@ import {
   isNotFound as notFound,
   removesLater,
 } from './file-content';
+import { fileJobs } from './file-draft';
 import type { FileEntry, Files } from './files';
 import { stored } from './full-disk';
 
 const changes = createSerialQueue();
+
+const callWorker = createWorkerCalls<typeof fileJobs>(
+  () => new Worker(new URL('./file-worker', location.href)),
+  'The file worker failed',
+  fileJobs,
+);
 
 /** A picture that has just gone from the page may still be fetched by the browser. */
 const LATE_FETCH_MS = 10_000;
@@ -31,16 +39,30 @@ async function put(uri: string, content: Blob | Uint8Array | string, append = fa
   if (!folder || !name) throw new Error('Invalid file address');
   const isNew = !(await fileHandle(uri));
   const handle = await folder.getFileHandle(name, { create: true });
-  // What is written shows only with `close`: a file is never half replaced.
-  const writer = await handle.createWritable({ keepExistingData: append });
   try {
-    if (append) await writer.seek((await handle.getFile()).size);
-    await writer.write(content as FileSystemWriteChunkType);
+    if ('createWritable' in handle) await replace(handle, content, append);
+    else {
+      const parts = append ? [await (handle as FileSystemFileHandle).getFile(), content] : [content];
+      await callWorker('write', names, name, new Blob(parts as BlobPart[]));
+    }
+  } catch (error) {
+    // An empty one would pass for a file that was written.
+    if (isNew) await folder.removeEntry(name).catch(() => {});
+    throw error;
+  }
+}
+
+/** What is written shows only with `close`: a file is never half replaced. */
+async function replace(file: FileSystemFileHandle, content: Blob | Uint8Array | string, append: boolean) {
+  const writer = await file.createWritable({ keepExistingData: append });
+  try {
+    if (append) await writer.seek((await file.getFile()).size);
+    // Of a view Safari writes all the memory behind it.
+    const isView = content instanceof Uint8Array && content.length < content.buffer.byteLength;
+    await writer.write((isView ? content.slice() : content) as FileSystemWriteChunkType);
     await writer.close();
   } catch (error) {
     await writer.abort().catch(() => {});
-    // An empty one would pass for a file that was written.
-    if (isNew) await folder.removeEntry(name).catch(() => {});
     throw error;
   }
 }
