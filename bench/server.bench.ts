@@ -6,22 +6,27 @@ import { startServer } from '../server/start';
 import { connect, randomHex, registeredPerson, sendMessage } from '../server/testing/test-person';
 import { compare } from './compare';
 
-/** Two people on a server of their own, the second of whom has left `waiting` envelopes in the inbox. */
+/** Two people on a server of their own. The second has five devices, and has left `waiting` envelopes in the inbox of each. */
 async function crowdedInbox(waiting: number) {
   const folder = mkdtempSync(join(tmpdir(), 'rivu-bench-'));
   const first = await startServer({ folder, development: true, log: () => {} });
   const anna = await registeredPerson('anna', first);
   const boris = await registeredPerson('boris', first);
   const epoch = await connect(anna, boris);
+  const devices = Array.from({ length: 5 }, () => randomHex(32));
+  for (const device of devices) await boris.get(`/api/inbox?device=${device}`);
   await first.close();
 
   const database = openDatabase(folder);
   const store = database.prepare(
     `INSERT INTO envelopes (recipient, sender, id, state, is_message, expires, digest, nonce, ciphertext)
-     VALUES (?, ?, lower(hex(randomblob(16))), 0, 1, ?, '', randomblob(24), randomblob(400))`,
+     VALUES (?, ?, lower(hex(randomblob(16))), ?, 1, ?, '', randomblob(24), randomblob(400))`,
   );
   database.transaction(() => {
-    for (let stored = 0; stored < waiting; stored++) store.run(boris.key, anna.key, Date.now() + 1e9);
+    // Half of them one device has taken.
+    for (let stored = 0; stored < waiting; stored++) store.run(boris.key, anna.key, stored % 2, Date.now() + 1e9);
+    database.exec(`INSERT INTO late_envelopes SELECT device, sender, is_message, seq FROM envelopes, inbox_devices
+      WHERE state = 1 AND device > 1`);
   })();
   database.close();
 
@@ -30,8 +35,10 @@ async function crowdedInbox(waiting: number) {
   return {
     async deliver() {
       const { id, answer } = await sendMessage(anna, boris, epoch);
-      const taken = await boris.post('/api/ack', { items: [{ sender: anna.key, id }] });
-      if (answer.status !== 200 || taken.status !== 200) throw new Error('The envelope was not delivered.');
+      for (const device of devices) {
+        const taken = await boris.post('/api/ack', { items: [{ sender: anna.key, id }], device });
+        if (answer.status !== 200 || taken.status !== 200) throw new Error('The envelope was not delivered.');
+      }
     },
     async close() {
       await server.close();

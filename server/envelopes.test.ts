@@ -48,14 +48,16 @@ describe('an envelope', () => {
     expect((await send({ id: late })).answer.status).toBe(410);
   });
 
-  it('waits its time: a signal two minutes, a missed call and a message a month', async () => {
+  it('waits its time: a signal two minutes, a missed call and a message a year', async () => {
     const message = await send();
     await send({ kind: 'signal' });
     const missed = await send({ kind: 'signal', callLog: true, callSession: randomHex(32) });
     expect(await inbox(boris)).toMatchObject([{ kind: 'signal' }, { kind: 'signal' }, { kind: 'message' }]);
     time += 120_000;
     expect(await inbox(boris)).toMatchObject([{ id: missed.id }, { id: message.id }]);
-    time += 30 * DAY_MS;
+    time += 364 * DAY_MS;
+    expect(await inbox(boris)).toHaveLength(2);
+    time += DAY_MS;
     expect(await inbox(boris)).toEqual([]);
   });
 

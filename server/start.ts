@@ -131,6 +131,9 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
     acknowledged(recipient, sender, id) {
       for (const { after } of works) after?.acknowledged?.(recipient, sender, id);
     },
+    finished(recipient, sender, id) {
+      for (const { after } of works) after?.finished?.(recipient, sender, id);
+    },
     withdrawn(recipient, sender, id) {
       for (const { after } of works) after?.withdrawn?.(recipient, sender, id);
     },
@@ -199,7 +202,7 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
       tries.sweep();
       server.instances.sweep();
       sweep(sql, expiring, now());
-      for (const work of works) work.upkeep?.();
+      for (const { upkeep } of works) if (upkeep) database.transaction(upkeep)();
       database.pragma('incremental_vacuum(256)');
     } catch (error) {
       log(`Clearing up: ${(error as Error).message}`);

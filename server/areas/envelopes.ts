@@ -4,6 +4,8 @@ import { type Area, forPeople, OK } from '../ground/server';
 import {
   acknowledgeEnvelope,
   dropEnvelopesBetween,
+  dropLateEnvelope,
+  forgetSilentDevice,
   inboxTables,
   LONGEST_CIPHERTEXT,
   postEnvelope,
@@ -14,6 +16,9 @@ import { hasBlocked, requirePair } from '../records/pairs';
 import { countTraffic } from '../records/traffic';
 
 const CONTENT_TYPES = ['text', 'attachment', 'voice', 'profile'];
+
+/** Apps name the device, so that a person's others get the same. */
+const readDevice = (value: unknown) => (value === undefined ? undefined : readId(value));
 
 /** Sealed messages and call signals between two contacts. */
 export const envelopes: Area = {
@@ -42,6 +47,7 @@ export const envelopes: Area = {
 
       'GET /api/inbox': forPeople(({ query }, caller) => {
         const wish = {
+          installation: readDevice(query.get('device') ?? undefined),
           ...(query.has('sender') && { sender: readKey(query.get('sender')) }),
           ...(query.has('room') && { room: readQueryInteger(query.get('room'), 2 ** 31) }),
           isNewestFirst: query.get('order') === 'newest',
@@ -54,7 +60,12 @@ export const envelopes: Area = {
           const { sender, id } = readRecord(item);
           return { sender: readKey(sender), id: readId(id) };
         });
-        for (const { sender, id } of items) acknowledgeEnvelope(server, caller.key, sender, id);
+        const installation = readDevice(body.device);
+        for (const { sender, id } of items) {
+          // What is dropped unread because its sender was blocked comes to no other device either.
+          const isForAll = hasBlocked(server, caller.key, sender);
+          acknowledgeEnvelope(server, caller.key, sender, id, isForAll ? undefined : installation);
+        }
         return OK;
       }),
 
@@ -69,6 +80,10 @@ export const envelopes: Area = {
         return OK;
       }),
     },
-    after: { pairEnded: (one, other) => dropEnvelopesBetween(server, one, other) },
+    after: {
+      revoked: (sender, id) => dropLateEnvelope(server, sender, id),
+      pairEnded: (one, other) => dropEnvelopesBetween(server, one, other),
+    },
+    upkeep: () => forgetSilentDevice(server),
   }),
 };

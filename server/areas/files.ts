@@ -32,17 +32,19 @@ import {
 import {
   envelopeState,
   idTaken,
+  isUntaken,
   LONGEST_CIPHERTEXT,
   postEnvelope,
   RETENTION_MS,
   tooMuchWaiting,
+  WAITING_MS,
 } from '../records/inbox';
 import { hasBlocked, requirePair } from '../records/pairs';
 
-/** What one sender may have waiting: every part counts as a full one, and the headers as they are. */
+/** What one sender may have waiting for one person: every part counts as a full one, and the headers as they are. */
 const MOST_WAITING_BYTES = 4 * 2 ** 30;
 /** From the last start of its upload on. Its message is posted when that ends, and must not outlive it. */
-const FILE_MS = RETENTION_MS + 86_400_000;
+const FILE_MS = WAITING_MS + 86_400_000;
 
 type State = 'open' | 'delivered' | 'withdrawn';
 
@@ -180,8 +182,9 @@ function startFile(server: Server, sender: string, { body }: Request): unknown {
   if (!file && envelope !== 'taken') {
     requireDiskRoom(server, header.ciphertext.length);
     const waiting = sql<{ bytes: number }>(
-      `SELECT total(parts * ${FILE_PART_BYTES} + length(ciphertext)) AS bytes FROM files WHERE sender = ? AND state = 'open'`,
-    ).get(sender)!;
+      `SELECT total(parts * ${FILE_PART_BYTES} + length(ciphertext)) AS bytes FROM files
+       WHERE sender = ? AND recipient = ? AND state = 'open' AND ${isUntaken('files')}`,
+    ).get(sender, recipient)!;
     if (waiting.bytes + parts * FILE_PART_BYTES + header.ciphertext.length > MOST_WAITING_BYTES) {
       throw tooMuchWaiting();
     }
@@ -191,9 +194,11 @@ function startFile(server: Server, sender: string, { body }: Request): unknown {
     ).run(sender, recipient, id, bytes, parts, server.now() + FILE_MS, headerDigest, header.nonce, header.ciphertext);
     file = findFile(server, sender, id);
   }
+  const uploaded = file ? storedParts(server, 'file_parts', file.file) : [];
   return {
-    uploaded: file ? storedParts(server, 'file_parts', file.file) : [],
-    delivered: file?.state !== 'open',
+    uploaded,
+    // Whoever deletes it halfway on one device still gets all of it on the others.
+    delivered: file?.state !== 'open' || (envelope === 'taken' && uploaded.length === parts),
     progressiveFile: 1,
     ...BATCH_OFFERS,
   };

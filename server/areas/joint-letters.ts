@@ -24,7 +24,6 @@ const ROOM_MS = 10_000;
 /** Letters that both sides open at one moment, and what all letters share. */
 export const jointLetters: Area = {
   tables: letterTables,
-  expiring: ['letters'],
   open(server) {
     const { now } = server;
     /** Until when a person is in the room of a letter, and the last report of it. */

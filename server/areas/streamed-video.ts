@@ -3,7 +3,15 @@ import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
 import { endsWithEnvelope } from '../records/envelope-content';
-import { envelopeState, idTaken, postEnvelope, RETENTION_MS, tooMuchWaiting, withdrawEnvelope } from '../records/inbox';
+import {
+  envelopeState,
+  idTaken,
+  isUntaken,
+  postEnvelope,
+  tooMuchWaiting,
+  WAITING_MS,
+  withdrawEnvelope,
+} from '../records/inbox';
 import { hasBlocked, requirePair } from '../records/pairs';
 import {
   downloadReply,
@@ -37,7 +45,7 @@ import {
 const TABLES = { videos: 'videos', segments: 'video_segments' } as const;
 
 /** Longer than the message that announces it. */
-const VIDEO_MS = RETENTION_MS + 86_400_000;
+const VIDEO_MS = WAITING_MS + 86_400_000;
 
 type VideoRow = StreamedVideo & {
   readonly sender: string;
@@ -177,8 +185,9 @@ function startVideo(server: Server, sender: string, start: Start): unknown {
   if (video && !isSameVideo(video, start)) throw idTaken();
   if (!video && envelope !== 'taken') {
     const waiting = sql<{ bytes: number }>(
-      `SELECT total(reserved_bytes) AS bytes FROM videos WHERE sender = ? AND state IN ('open', 'final')`,
-    ).get(sender)!;
+      `SELECT total(reserved_bytes) AS bytes FROM videos
+       WHERE sender = ? AND recipient = ? AND state IN ('open', 'final') AND ${isUntaken('videos')}`,
+    ).get(sender, recipient)!;
     if (waiting.bytes + start.reservedBytes > MOST_WAITING_BYTES) throw tooMuchWaiting();
     sql(
       `INSERT INTO videos (sender, recipient, id, state, source_bytes, reserved_bytes, max_segments, header_digest, expires)
@@ -205,10 +214,14 @@ function startVideo(server: Server, sender: string, start: Start): unknown {
   return startReply(server, video);
 }
 
-/** Without a record the recipient has had the video for long. */
+/** Without a record the recipient has had the video for long. What one device deletes halfway goes on for the others. */
 function startReply(server: Server, video: VideoRow | undefined): unknown {
   const reply = { protocol: 2, segmentBatch: SEGMENTS_OFFER };
-  if (!video || !isThere(video)) return { ...reply, delivered: true, uploaded: [] };
+  const isDelivered =
+    !video ||
+    !isThere(video) ||
+    (video.state === 'final' && envelopeState(server, video.recipient, video.sender, video.id) === 'taken');
+  if (isDelivered) return { ...reply, delivered: true, uploaded: [] };
   const uploaded = storedSegments(server, TABLES.segments, video);
   return { ...reply, delivered: false, state: video.state, uploaded };
 }

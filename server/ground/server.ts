@@ -64,8 +64,10 @@ export type Confirmation = {
 };
 
 export type Aftermath = {
-  /** `recipient` has taken the envelope or file `id` of `sender`. */
+  /** `recipient` has taken the envelope or file `id` of `sender`, on one device at least. */
   acknowledged(recipient: string, sender: string, id: string): void;
+  /** No device of `recipient` waits for it any more. */
+  finished(recipient: string, sender: string, id: string): void;
   /** `sender` has taken back what `recipient` hadn't received yet. */
   withdrawn(recipient: string, sender: string, id: string): void;
   /** `sender` lets go of what they have sent under `id`, whatever it is. */

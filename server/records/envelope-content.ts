@@ -6,13 +6,13 @@ export function endsWithEnvelope<Row extends { readonly recipient: string }>(
   table: string,
   find: (server: Server, sender: string, id: string) => Row | undefined,
   end: (server: Server, row: Row, state: 'delivered' | 'withdrawn') => void,
-): Aftermath {
+): Partial<Aftermath> {
   const endOf = (recipient: string, sender: string, id: string, state: 'delivered' | 'withdrawn') => {
     const row = find(server, sender, id);
     if (row?.recipient === recipient) end(server, row, state);
   };
   return {
-    acknowledged: (recipient, sender, id) => endOf(recipient, sender, id, 'delivered'),
+    finished: (recipient, sender, id) => endOf(recipient, sender, id, 'delivered'),
     withdrawn: (recipient, sender, id) => endOf(recipient, sender, id, 'withdrawn'),
     revoked(sender, id) {
       const row = find(server, sender, id);

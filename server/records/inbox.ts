@@ -5,17 +5,29 @@ import type { BoxBytes } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import type { Server } from '../ground/server';
+import {
+  findDevice,
+  isWaitedFor,
+  keepForOthers,
+  lateEnvelopeTables,
+  silentDevice,
+  stopWaiting,
+} from './late-envelopes';
 import { isPaired } from './pairs';
 
 const DAY_MS = 86_400_000;
 export const RETENTION_MS = 30 * DAY_MS;
+/** What was sent to one person waits for them as long as that, wherever they are. */
+export const WAITING_MS = 365 * DAY_MS;
 const SIGNAL_MS = 120_000;
 
-/** Ciphertext that one sender may have waiting, all recipients and secure rooms together. */
+/** Ciphertext that one sender may have waiting for one person, or in one secure room. */
 const MOST_WAITING_BYTES = 2 ** 30;
 /** Signals of one sender that may wait for one person: a call takes a few dozen. */
 const MOST_WAITING_SIGNALS = 500;
 export const MOST_ITEMS = 100;
+/** Envelopes that one clearing up takes from a silent device, so that no request waits for a long one. */
+const MOST_FORGOTTEN = 500;
 /** What one reply may hold, less the frame around its items, and the least that one can be asked to hold. */
 const SHORTEST_REPLY_BYTES = 2 ** 16;
 const REPLY_BYTES = 8 * 2 ** 20 - 64;
@@ -29,8 +41,9 @@ const TAKEN = 1;
 const WITHDRAWN = 2;
 
 /*
- * An envelope that was taken or withdrawn leaves its row without the content: a late repeat must neither be delivered
- * again nor fail. The triggers keep the sum of what each sender has waiting, so that no post has to count it.
+ * An envelope that was taken or withdrawn leaves its row: a late repeat must neither be delivered again nor fail. Its
+ * content goes with it, once no other device waits for that. The triggers keep the sum of what waits, so that no post has to
+ * count it; the server once kept one for each sender alone.
  */
 export const inboxTables = `
   CREATE TABLE IF NOT EXISTS envelopes (
@@ -50,18 +63,30 @@ export const inboxTables = `
   CREATE INDEX IF NOT EXISTS waiting_by_sender ON envelopes (recipient, sender, is_message, seq)
     WHERE state = ${WAITING};
   CREATE INDEX IF NOT EXISTS envelopes_by_expiry ON envelopes (expires);
-  CREATE TABLE IF NOT EXISTS waiting_bytes (sender TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
-  CREATE TRIGGER IF NOT EXISTS count_posted AFTER INSERT ON envelopes WHEN NEW.state = ${WAITING} BEGIN
-    INSERT INTO waiting_bytes VALUES (NEW.sender, length(NEW.ciphertext))
+  CREATE TABLE IF NOT EXISTS waiting_sums (
+    sender TEXT NOT NULL,
+    place TEXT NOT NULL,
+    bytes INTEGER NOT NULL,
+    PRIMARY KEY (sender, place)
+  ) STRICT, WITHOUT ROWID;
+  INSERT INTO waiting_sums SELECT sender, recipient, sum(length(ciphertext)) FROM envelopes
+    WHERE EXISTS (SELECT 1 FROM sqlite_master WHERE name = 'count_posted') AND state = ${WAITING} GROUP BY sender, recipient;
+  DROP TRIGGER IF EXISTS count_posted;
+  DROP TRIGGER IF EXISTS count_settled;
+  DROP TRIGGER IF EXISTS count_dropped;
+  DROP TABLE IF EXISTS waiting_bytes;
+  CREATE TRIGGER IF NOT EXISTS sum_posted AFTER INSERT ON envelopes WHEN NEW.state = ${WAITING} BEGIN
+    INSERT INTO waiting_sums VALUES (NEW.sender, NEW.recipient, length(NEW.ciphertext))
       ON CONFLICT DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
-  CREATE TRIGGER IF NOT EXISTS count_settled AFTER UPDATE OF state ON envelopes
+  CREATE TRIGGER IF NOT EXISTS sum_settled AFTER UPDATE OF state ON envelopes
     WHEN OLD.state = ${WAITING} AND NEW.state <> ${WAITING} BEGIN
-    UPDATE waiting_bytes SET bytes = bytes - length(OLD.ciphertext) WHERE sender = OLD.sender;
+    UPDATE waiting_sums SET bytes = bytes - length(OLD.ciphertext) WHERE sender = OLD.sender AND place = OLD.recipient;
   END;
-  CREATE TRIGGER IF NOT EXISTS count_dropped AFTER DELETE ON envelopes WHEN OLD.state = ${WAITING} BEGIN
-    UPDATE waiting_bytes SET bytes = bytes - length(OLD.ciphertext) WHERE sender = OLD.sender;
-  END;`;
+  CREATE TRIGGER IF NOT EXISTS sum_dropped AFTER DELETE ON envelopes WHEN OLD.state = ${WAITING} BEGIN
+    UPDATE waiting_sums SET bytes = bytes - length(OLD.ciphertext) WHERE sender = OLD.sender AND place = OLD.recipient;
+  END;
+  ${lateEnvelopeTables}`;
 
 export type Post = {
   readonly recipient: string;
@@ -77,14 +102,12 @@ export type Post = {
 export function postEnvelope(server: Server, { recipient, sender, id, kind, box, isCallLog }: Post): void {
   const { sql } = server;
   const content = digest(kind, box.nonce, box.ciphertext);
-  const held = sql<{ state: number; digest: string }>(
-    'SELECT state, digest FROM envelopes WHERE recipient = ? AND sender = ? AND id = ?',
-  ).get(recipient, sender, id);
+  const held = findEnvelope(server, recipient, sender, id);
   if (held?.state === WITHDRAWN) throw new Refusal(410, 'Сообщение отозвано.');
   if (held && held.digest !== content) throw idTaken();
   if (held) return;
 
-  requireWaitingRoom(server, sender, box.ciphertext.length);
+  requireWaitingRoom(server, sender, recipient, box.ciphertext.length);
   if (kind === 'signal' && waitingSignals(server, recipient, sender) >= MOST_WAITING_SIGNALS) throw tooMuchWaiting();
   const isBrief = kind === 'signal' && !isCallLog;
   sql(
@@ -95,7 +118,7 @@ export function postEnvelope(server: Server, { recipient, sender, id, kind, box,
     sender,
     id,
     kind === 'message' ? 1 : 0,
-    server.now() + (isBrief ? SIGNAL_MS : RETENTION_MS),
+    server.now() + (isBrief ? SIGNAL_MS : WAITING_MS),
     content,
     box.nonce,
     box.ciphertext,
@@ -103,10 +126,12 @@ export function postEnvelope(server: Server, { recipient, sender, id, kind, box,
   server.events.changed([recipient], 'personal');
 }
 
-/** Refuses what the server has no more room for until others have received what the sender sent before. */
-export function requireWaitingRoom(server: Server, sender: string, bytes: number): void {
+/** Refuses what the server has no more room for until the person, or the room, has received what the sender sent before. */
+export function requireWaitingRoom(server: Server, sender: string, place: string, bytes: number): void {
   requireDiskRoom(server, bytes);
-  const waiting = server.sql<{ bytes: number }>('SELECT bytes FROM waiting_bytes WHERE sender = ?').get(sender);
+  const waiting = server
+    .sql<{ bytes: number }>('SELECT bytes FROM waiting_sums WHERE sender = ? AND place = ?')
+    .get(sender, place);
   if ((waiting?.bytes ?? 0) + bytes > MOST_WAITING_BYTES) throw tooMuchWaiting();
 }
 
@@ -133,6 +158,8 @@ function waitingSignals({ sql, now }: Server, recipient: string, sender: string)
 
 /** What a device asks for. */
 export type InboxWish = {
+  /** By the name that it gives itself. Without one it reads what no device has taken. */
+  readonly installation?: string | undefined;
   readonly sender?: string;
   /** Where the network is slow: so much arrives in time. What is longer than all of it is left out, and holds up nothing. */
   readonly room?: number;
@@ -140,20 +167,24 @@ export type InboxWish = {
   readonly isNewestFirst?: boolean;
 };
 
-/** What waits for a person, as much as one reply holds: signals first, then the oldest. */
+/** What waits for a person, or for one device of theirs, as much as one reply holds: signals first, then the oldest. */
 export function readInbox(
   server: Server,
   recipient: string,
-  { sender, room = REPLY_BYTES, isNewestFirst = false }: InboxWish = {},
+  { installation, sender, room = REPLY_BYTES, isNewestFirst = false }: InboxWish = {},
 ): InboxItem[] {
-  const senders = sender === undefined ? waitingSenders(server, recipient) : [sender];
+  const reader = {
+    recipient,
+    device: installation === undefined ? undefined : findDevice(server, recipient, installation),
+  };
+  const senders = sender === undefined ? waitingSenders(server, reader) : [sender];
   const find = server.sql<{ sender: string; id: string; is_message: number; nonce: Buffer; ciphertext: Buffer }>(
     'SELECT sender, id, is_message, nonce, ciphertext FROM envelopes WHERE seq = ?',
   );
   const longest = within(room, SHORTEST_REPLY_BYTES, REPLY_BYTES);
   const queues = senders.map(from => [
-    ...waitingFrom(server, recipient, from, longest, 'signals'),
-    ...waitingFrom(server, recipient, from, longest, isNewestFirst ? 'newest messages' : 'oldest messages'),
+    ...waitingFrom(server, reader, from, longest, 'signals'),
+    ...waitingFrom(server, reader, from, longest, isNewestFirst ? 'newest messages' : 'oldest messages'),
   ]);
   if (longest < REPLY_BYTES) {
     // A short reply may be full before everybody had a turn: who calls is first, unless that leaves little for all others.
@@ -202,45 +233,90 @@ export function shareReply<Item>(
   return chosen;
 }
 
+type Reader = {
+  readonly recipient: string;
+  readonly device: number | undefined;
+};
+
 /** Each in the order of its index: a contact may have left so much that sorting it would hold up everybody. */
 const QUEUES = {
-  signals: 'is_message = 0 ORDER BY seq',
-  'oldest messages': 'is_message = 1 ORDER BY seq',
-  'newest messages': 'is_message = 1 ORDER BY seq DESC',
+  signals: { isMessage: 0, order: '' },
+  'oldest messages': { isMessage: 1, order: '' },
+  'newest messages': { isMessage: 1, order: 'DESC' },
 };
 
 function waitingFrom(
   { sql, now }: Server,
-  recipient: string,
+  { recipient, device }: Reader,
   sender: string,
   room: number,
   queue: keyof typeof QUEUES,
 ): Waiting[] {
-  return sql<Waiting>(
-    `SELECT seq, is_message, length(ciphertext) AS bytes FROM envelopes
-     WHERE recipient = ? AND sender = ? AND state = ${WAITING} AND expires > ? AND 2 * length(ciphertext) + ${ITEM_FRAME} <= ?
-       AND ${QUEUES[queue]} LIMIT ${MOST_ITEMS}`,
+  const { isMessage, order } = QUEUES[queue];
+  const columns = 'envelopes.seq, envelopes.is_message, length(ciphertext) AS bytes';
+  const fits = `expires > ? AND 2 * length(ciphertext) + ${ITEM_FRAME} <= ?`;
+  const ofAll = sql<Waiting>(
+    `SELECT ${columns} FROM envelopes WHERE recipient = ? AND sender = ? AND state = ${WAITING}
+       AND is_message = ${isMessage} AND ${fits} ORDER BY seq ${order} LIMIT ${MOST_ITEMS}`,
   ).all(recipient, sender, now(), room);
+  if (device === undefined) return ofAll;
+  const late = sql<Waiting>(
+    `SELECT ${columns} FROM late_envelopes AS late CROSS JOIN envelopes USING (seq)
+     WHERE device = ? AND late.sender = ? AND late.is_message = ${isMessage} AND ${fits}
+     ORDER BY late.seq ${order} LIMIT ${MOST_ITEMS}`,
+  ).all(device, sender, now(), room);
+  if (late.length === 0) return ofAll;
+  const sign = order === '' ? 1 : -1;
+  return [...ofAll, ...late].sort((one, other) => sign * (one.seq - other.seq)).slice(0, MOST_ITEMS);
 }
 
-/** Whoever has something waiting for a person. Another one begins each time, so that the largest item has its turn as well. */
-function waitingSenders({ sql }: Server, recipient: string): string[] {
-  const next = `SELECT MIN(sender) FROM envelopes WHERE recipient = @recipient AND state = ${WAITING}`;
-  const senders = sql<{ sender: string }>(
-    `WITH RECURSIVE senders (sender) AS (
-       ${next} UNION ALL SELECT (${next} AND sender > senders.sender) FROM senders WHERE sender IS NOT NULL
-     ) SELECT sender FROM senders WHERE sender IS NOT NULL`,
-  )
-    .all({ recipient })
-    .map(({ sender }) => sender);
+/** Whoever has something waiting for a reader. Another one begins each time, so that the largest item has its turn as well. */
+function waitingSenders({ sql }: Server, { recipient, device }: Reader): string[] {
+  const sendersIn = (rows: string, owner: unknown) => {
+    const next = `SELECT MIN(sender) FROM ${rows}`;
+    return sql<{ sender: string }>(
+      `WITH RECURSIVE senders (sender) AS (
+         ${next} UNION ALL SELECT (${next} AND sender > senders.sender) FROM senders WHERE sender IS NOT NULL
+       ) SELECT sender FROM senders WHERE sender IS NOT NULL`,
+    )
+      .all({ owner })
+      .map(({ sender }) => sender);
+  };
+  const ofAll = sendersIn(`envelopes WHERE recipient = @owner AND state = ${WAITING}`, recipient);
+  const late = device === undefined ? [] : sendersIn('late_envelopes WHERE device = @owner', device);
+  const senders = late.length === 0 ? ofAll : [...new Set([...ofAll, ...late])].sort();
   const first = randomInt(senders.length + 1);
   return [...senders.slice(first), ...senders.slice(0, first)].slice(0, MOST_ITEMS);
 }
 
-/** The recipient has the envelope. What stays of a message outlives every repeat that its sender may still make. */
-export function acknowledgeEnvelope(server: Server, recipient: string, sender: string, id: string): void {
-  takeEnvelope(server, recipient, sender, id);
+/**
+ * The recipient has the envelope, at least on one device. The others still get it: who says no name takes it for all of them.
+ * What stays of a message outlives every repeat that its sender may still make.
+ */
+export function acknowledgeEnvelope(
+  server: Server,
+  recipient: string,
+  sender: string,
+  id: string,
+  installation?: string,
+): void {
+  const device = installation === undefined ? undefined : findDevice(server, recipient, installation);
+  const held = findEnvelope(server, recipient, sender, id);
+  if (held) {
+    // A call that one device has taken must not ring late on another.
+    const isBrief = held.is_message === 0 && held.expires <= server.now() + SIGNAL_MS;
+    if (device !== undefined && held.state === WAITING && !isBrief) keepForOthers(server, recipient, device, held.seq);
+    else stopWaiting(server, held.seq, device);
+  }
   server.follow.acknowledged(recipient, sender, id);
+  if (!held || !isWaitedFor(server, held.seq)) finish(server, recipient, sender, id);
+  else if (held.state === WAITING) server.sql(`UPDATE envelopes SET state = ${TAKEN} WHERE seq = ?`).run(held.seq);
+}
+
+/** All devices that are waited for have the envelope. */
+function finish(server: Server, recipient: string, sender: string, id: string): void {
+  takeEnvelope(server, recipient, sender, id);
+  server.follow.finished(recipient, sender, id);
 }
 
 /** Only the envelope is taken: what belongs to it stays. */
@@ -248,7 +324,9 @@ export function takeEnvelope(server: Server, recipient: string, sender: string, 
   settle(server, TAKEN, recipient, sender, id);
 }
 
-/** The sender takes back what hasn't arrived yet. From now on the id is refused, also when it never came. */
+/**
+ * The sender takes back what hasn't arrived yet, or not on all devices. From now on the id is refused, also when it never came.
+ */
 export function withdrawEnvelope(server: Server, recipient: string, sender: string, id: string): void {
   settle(server, WITHDRAWN, recipient, sender, id);
   // From anybody else it would be refused anyway.
@@ -263,33 +341,87 @@ export function withdrawEnvelope(server: Server, recipient: string, sender: stri
   server.follow.withdrawn(recipient, sender, id);
 }
 
+/** Drops the content. What somebody has taken stays taken. */
 function settle(server: Server, state: number, recipient: string, sender: string, id: string): void {
+  const held = findEnvelope(server, recipient, sender, id);
+  if (!held || held.isEmpty === 1) return;
+  stopWaiting(server, held.seq);
   server
     .sql(
-      `UPDATE envelopes SET state = ?, nonce = NULL, ciphertext = NULL,
-         expires = CASE WHEN is_message THEN ? ELSE MAX(expires, ?) END
-       WHERE recipient = ? AND sender = ? AND id = ? AND state = ${WAITING}`,
+      `UPDATE envelopes SET state = iif(state = ${WAITING}, ?, state), nonce = NULL, ciphertext = NULL,
+         expires = CASE WHEN is_message THEN ? ELSE MAX(expires, ?) END WHERE seq = ?`,
     )
-    .run(state, server.now() + RETENTION_MS, server.now() + DAY_MS, recipient, sender, id);
+    .run(state, server.now() + RETENTION_MS, server.now() + DAY_MS, held.seq);
+}
+
+type HeldEnvelope = {
+  readonly seq: number;
+  readonly state: number;
+  readonly digest: string;
+  readonly is_message: 0 | 1;
+  readonly expires: number;
+  readonly isEmpty: 0 | 1;
+};
+
+function findEnvelope({ sql }: Server, recipient: string, sender: string, id: string): HeldEnvelope | undefined {
+  return sql<HeldEnvelope>(
+    `SELECT seq, state, digest, is_message, expires, ciphertext IS NULL AS isEmpty FROM envelopes
+     WHERE recipient = ? AND sender = ? AND id = ?`,
+  ).get(recipient, sender, id);
 }
 
 /** What became of an envelope, as far as the server still knows. */
 export function envelopeState(
-  { sql }: Server,
+  server: Server,
   recipient: string,
   sender: string,
   id: string,
 ): 'waiting' | 'taken' | 'withdrawn' | undefined {
-  const held = sql<{ state: number }>('SELECT state FROM envelopes WHERE recipient = ? AND sender = ? AND id = ?').get(
-    recipient,
-    sender,
-    id,
-  );
+  const held = findEnvelope(server, recipient, sender, id);
   return held && (['waiting', 'taken', 'withdrawn'] as const)[held.state];
 }
 
+/** SQL for the rows of `table` that nobody has taken, of files or videos: what one device has waits at nobody's expense. */
+export const isUntaken = (table: string) => `NOT EXISTS (SELECT 1 FROM envelopes AS taken WHERE state = ${TAKEN}
+  AND taken.recipient = ${table}.recipient AND taken.sender = ${table}.sender AND taken.id = ${table}.id)`;
+
 export function dropEnvelopesBetween({ sql }: Server, one: string, other: string): void {
   const drop = sql(`DELETE FROM envelopes WHERE recipient = ? AND sender = ? AND state = ${WAITING}`);
-  drop.run(one, other);
-  drop.run(other, one);
+  const dropLate = sql(
+    `DELETE FROM envelopes WHERE seq IN
+       (SELECT seq FROM inbox_devices CROSS JOIN late_envelopes USING (device) WHERE owner = ? AND sender = ?)`,
+  );
+  for (const sides of [
+    [one, other],
+    [other, one],
+  ]) {
+    drop.run(...sides);
+    dropLate.run(...sides);
+  }
+}
+
+/** The sender deletes what has arrived: who hasn't seen it yet needn't. */
+export function dropLateEnvelope(server: Server, sender: string, id: string): void {
+  const recipients = server.sql<{ recipient: string }>(
+    `SELECT recipient FROM pairs CROSS JOIN envelopes ON recipient = peer
+     WHERE owner = @sender AND sender = @sender AND id = @id AND state = ${TAKEN}`,
+  );
+  for (const { recipient } of recipients.all({ sender, id })) settle(server, TAKEN, recipient, sender, id);
+}
+
+/** A person's device that was silent for too long loses what others of theirs have, some of it at once. */
+export function forgetSilentDevice(server: Server): void {
+  const device = silentDevice(server);
+  if (device === undefined) return;
+  const late = server
+    .sql<{ seq: number; recipient: string; sender: string; id: string }>(
+      `SELECT seq, recipient, envelopes.sender, id FROM late_envelopes CROSS JOIN envelopes USING (seq)
+       WHERE device = ? LIMIT ${MOST_FORGOTTEN}`,
+    )
+    .all(device);
+  for (const { seq, recipient, sender, id } of late) {
+    stopWaiting(server, seq, device);
+    if (!isWaitedFor(server, seq)) finish(server, recipient, sender, id);
+  }
+  if (late.length < MOST_FORGOTTEN) server.sql('DELETE FROM inbox_devices WHERE device = ?').run(device);
 }

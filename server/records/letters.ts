@@ -1,13 +1,16 @@
 import { readId, readKey } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import type { Request, Server } from '../ground/server';
-import { idTaken, RETENTION_MS, withdrawEnvelope } from './inbox';
+import { idTaken, withdrawEnvelope } from './inbox';
 import { hasBlocked, isPaired, requirePair } from './pairs';
 
 /** Supportive letters are opened by their recipient alone, the others by both sides at one moment. */
 export type LetterKind = 'support' | 'together';
 
-/** What the server knows of a letter, whose content travels as an envelope or file under the same id. */
+/**
+ * What the server knows of a letter, whose content travels as an envelope or file under the same id. It lives as long as the
+ * pair: who was away for long learns that a letter was taken back.
+ */
 export type Letter = {
   readonly owner: string;
   readonly id: string;
@@ -25,8 +28,6 @@ export type Letter = {
   readonly recipientReady: number;
   /** When it was opened, or will be. */
   readonly openAt: number | null;
-  /** A letter that was taken back is forgotten in the end, the others live as long as the pair. */
-  readonly expires: number | null;
 };
 
 export const letterTables = `
@@ -45,11 +46,10 @@ export const letterTables = `
     ownerReady INTEGER NOT NULL,
     recipientReady INTEGER NOT NULL,
     openAt INTEGER,
-    expires INTEGER,
     PRIMARY KEY (owner, id)
   ) STRICT;
   CREATE INDEX IF NOT EXISTS letters_by_recipient ON letters (recipient, created);
-  CREATE INDEX IF NOT EXISTS letters_by_expiry ON letters (expires);`;
+  DROP INDEX IF EXISTS letters_by_expiry;`;
 
 const MOST_LETTERS_A_DAY = 1000;
 /** Of one author with one recipient, whose app has places for 500 letters: some are left for everybody else. */
@@ -131,7 +131,7 @@ export function revokeLetter(server: Server, kind: LetterKind, { owner, peer, id
   if (!held) countLetter(server, owner);
   withdrawEnvelope(server, held?.recipient ?? peer, owner, id);
   const letter = held ?? newLetter(server, kind, { owner, peer, id });
-  const changes = { revoked: 1, ownerHidden: 1, expires: server.now() + RETENTION_MS } as const;
+  const changes = { revoked: 1, ownerHidden: 1 } as const;
   // Taken back before the server had heard of it: it will be refused when it comes after all.
   return held || isPaired(server, owner, peer) ? changeLetter(server, letter, changes) : { ...letter, ...changes };
 }
@@ -158,7 +158,6 @@ export function newLetter({ now }: Server, kind: LetterKind, { owner, peer, id }
     ownerReady: 0,
     recipientReady: 0,
     openAt: null,
-    expires: null,
   };
 }
 

@@ -57,13 +57,17 @@ export const secureRoomTables = `
     UNIQUE (room, seq)
   ) STRICT;
   CREATE INDEX IF NOT EXISTS secure_log_by_expiry ON secure_log (expires);
-  CREATE TRIGGER IF NOT EXISTS count_logged AFTER INSERT ON secure_log BEGIN
-    INSERT INTO waiting_bytes VALUES (NEW.sender, length(NEW.payload) + length(coalesce(NEW.metadata, '')))
+  INSERT INTO waiting_sums SELECT sender, room, sum(length(payload) + length(coalesce(metadata, ''))) FROM secure_log
+    WHERE EXISTS (SELECT 1 FROM sqlite_master WHERE name = 'count_logged') GROUP BY sender, room;
+  DROP TRIGGER IF EXISTS count_logged;
+  DROP TRIGGER IF EXISTS count_unlogged;
+  CREATE TRIGGER IF NOT EXISTS sum_logged AFTER INSERT ON secure_log BEGIN
+    INSERT INTO waiting_sums VALUES (NEW.sender, NEW.room, length(NEW.payload) + length(coalesce(NEW.metadata, '')))
       ON CONFLICT DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
-  CREATE TRIGGER IF NOT EXISTS count_unlogged AFTER DELETE ON secure_log BEGIN
-    UPDATE waiting_bytes SET bytes = bytes - length(OLD.payload) - length(coalesce(OLD.metadata, ''))
-      WHERE sender = OLD.sender;
+  CREATE TRIGGER IF NOT EXISTS sum_unlogged AFTER DELETE ON secure_log BEGIN
+    UPDATE waiting_sums SET bytes = bytes - length(OLD.payload) - length(coalesce(OLD.metadata, ''))
+      WHERE sender = OLD.sender AND place = OLD.room;
   END;
   CREATE TABLE IF NOT EXISTS secure_messages (
     room TEXT NOT NULL REFERENCES secure_rooms ON DELETE CASCADE,
@@ -219,7 +223,7 @@ export function appendPacket(server: Server, roomId: string, sender: SecureMembe
 
   const seq = room.lastSeq + 1;
   const epoch = kind === 'commit' ? packet.epoch + 1 : room.epoch;
-  requireWaitingRoom(server, sender.account, payload.length + (metadata?.length ?? 0));
+  requireWaitingRoom(server, sender.account, roomId, payload.length + (metadata?.length ?? 0));
   const isClosing = announces === 'close';
   if (isClosing && !mayClose(room.policy, sender)) return notInRoom();
   // Its own device can't know by itself how these end.

@@ -4,7 +4,7 @@ import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile
 import { provideNativeModule } from '@/native/find-module.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { badgeDeliveries, recordBadgeDelivery, settleBadgeDeliveries } from './delivered-list';
-import { badgeInstallation, clearReadNotifications, setAppBadge } from './native-badge';
+import { clearReadNotifications, setAppBadge } from './native-badge';
 
 beforeEach(async () => {
   resetDevice();
@@ -31,5 +31,4 @@ test('the phone gets whole numbers, and ids in portions', async () => {
   expect(setBadge.mock.calls).toEqual([[0], [2], [999_999]]);
   await clearReadNotifications('owner', Array(2500).fill('id'));
   expect(clearReadMessages.mock.calls.map(([, ids]) => ids.length)).toEqual([1000, 1000, 500]);
-  expect(new Set(await Promise.all([badgeInstallation(), badgeInstallation()])).size).toBe(1);
 });

@@ -1,9 +1,9 @@
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { wrongReply } from '@/basics/wrong-reply';
 import type { Identity } from '@/core/crypto/identity';
+import { badgeInstallation } from '@/net/api/access/installation';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { badgeDeliveries, settleBadgeDeliveries } from './delivered-list';
-import { badgeInstallation } from './native-badge';
 
 const MOST_REPORTED = 1000;
 

@@ -32,7 +32,7 @@ test('a poll in which nothing has changed reads nothing from the disk and draws 
   Object.assign(hub, { heartbeatAt: 0, inboxAt: 0 });
   await hub.poll();
   expect(requests.mock.calls.map(([path]) => path)).toEqual([
-    '/api/inbox',
+    expect.stringContaining('/api/inbox?device='),
     '/api/contacts/removals?include=blocks',
     '/api/presence',
   ]);

@@ -35,7 +35,7 @@ function isPast({ awaitedPositions }: Conversation, { messageId, location, stop 
   return expiresAt <= sharedTime() || (location !== undefined && sequence < newest);
 }
 
-/** Puts the peer's reaction on a message of either side. False when the message has yet to come. */
+/** Puts the peer's reaction on a message of either side. False when the message isn't here. */
 export async function receiveReaction(
   conversation: Conversation,
   { id, time }: Pick<PeerPacket, 'id' | 'time'>,
@@ -54,4 +54,16 @@ export async function receiveReaction(
     }
     return true;
   });
+}
+
+/** A message that comes at all is here before a reaction to it is so old: an older backup lacks what came before. */
+const LATE_MS = 3_600_000;
+
+/** Whether a message that isn't here never comes. An own one was written on another device. */
+export function isPastReaction(
+  { identity }: Conversation,
+  { time }: Pick<PeerPacket, 'time'>,
+  { author }: Reaction,
+): boolean {
+  return author === identity.publicKey || time + LATE_MS < sharedTime();
 }

@@ -108,6 +108,10 @@ test('a reaction and a location wait for their message, and the later one holds'
   const next = { messageId: idOf(5), location: { ...location, latitude: 8, sequence: 2 } };
   expect([await receive('location', next, idOf(9)), await receive('location', moved, idOf(6))]).toEqual([false, true]);
   expect(await receive('reaction', { messageId: idOf(5), author: friend.key, emoji: '👍' }, idOf(8))).toBe(false);
+  // Nobody waits for ever: not for what an older backup lacks, nor for what the user wrote on another device.
+  const old = { time: Date.now() - 3_700_000 };
+  expect(await receive('reaction', { messageId: idOf(5), author: friend.key, emoji: '👍' }, idOf(8), old)).toBe(true);
+  expect(await receive('reaction', { messageId: idOf(4), author: me, emoji: '👍' }, idOf(14))).toBe(true);
   await receive('text', { text: 'Here', location }, idOf(5));
   expect(await receive('location', next, idOf(9))).toBe(true);
 

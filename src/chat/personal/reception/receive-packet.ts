@@ -6,7 +6,7 @@ import { receiveCallSignal } from '../calls/call-signals';
 import type { Conversation } from '../conversation/conversation';
 import { isMessagePacket } from '../transport/packet-kinds';
 import { parsePacketContent } from './packet-content';
-import { receiveLocation, receiveReaction } from './receive-changes';
+import { isPastReaction, receiveLocation, receiveReaction } from './receive-changes';
 import { receiveEnvelope } from './receive-envelope';
 import { receiveMessage } from './receive-message';
 import { receiveReceipt } from './receive-receipt';
@@ -58,7 +58,8 @@ export const receivePacketOperations = {
       case 'location':
         return receiveLocation(this, content);
       case 'reaction':
-        return receiveReaction(this, packet, content);
+        // In a secure chat, also what was written on another own device still comes.
+        return (await receiveReaction(this, packet, content)) || (!source && isPastReaction(this, packet, content));
       case 'receipt':
         await receiveReceipt(this, content);
     }

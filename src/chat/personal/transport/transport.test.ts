@@ -111,7 +111,7 @@ test('an envelope is stored once however often it comes, and acknowledged only w
   await chat.deliver(envelope);
   expect(shown.messages.map(message => message.text)).toEqual(['Hello']);
   expect(processed).toHaveBeenCalledWith(envelope.id);
-  expect(sent('/api/ack')[0]).toEqual({ items: [{ sender: friend.key, id: envelope.id }] });
+  expect(sent('/api/ack')[0]).toMatchObject({ items: [{ sender: friend.key, id: envelope.id }] });
 });
 
 test('an envelope that is not for now, or not what it says, stays at the server', async () => {

@@ -30,9 +30,10 @@ test('a link lets the profile onto the server once and for all', async () => {
   expect([...keyValueStore.entries.values()].join()).not.toContain(client.token);
 });
 
-test('openings at the same time share the one token of the device', async () => {
+test('openings at the same time share the one token and name of the device', async () => {
   const clients = await Promise.all([1, 2, 3].map(() => accessClient(server.url, 'vps-relay')));
-  expect(new Set(clients.map(({ token }) => token)).size).toBe(1);
+  expect(new Set(clients.map(({ token, device }) => `${token} ${device}`)).size).toBe(1);
+  expect(clients[0]!.device).toMatch(/^[0-9a-f]{32}$/);
   expect((await accessClient(server.url, 'vps-relay')).token).toBe(clients[0]!.token);
 });
 

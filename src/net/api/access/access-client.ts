@@ -11,6 +11,7 @@ import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { keyValueStore } from '@/platform/key-value-store';
 import { ServerClient } from '../client/server-client';
 import { deviceTokenKey, readSealedToken } from './device-token';
+import { badgeInstallation } from './installation';
 import { checkAccess, type ServerAccess, serverOrigin } from './server-access';
 import { isSignedOut, requireSignedIn } from './session';
 
@@ -36,7 +37,7 @@ export async function accessClient(address: string, mode: ConnectionMode, instan
   return bind(new ServerClient(address, token, mode, instance), identity);
 }
 
-/** For those who must not join a server by themselves: fails unless the profile has a token there, and writes nothing. */
+/** For those who must not join a server by themselves: fails unless the profile has a token there, and writes nothing of it. */
 export async function existingAccessClient(address: string, mode: ConnectionMode): Promise<ServerClient> {
   requireSignedIn();
   if (mode === 'p2p-offline') throw new Error('В этом режиме подключение сервера запрещено.');
@@ -106,7 +107,8 @@ export function unsealToken(sealed: string, identity: Identity): string {
   });
 }
 
-function bind(client: ServerClient, identity: Identity): ServerClient {
+async function bind(client: ServerClient, identity: Identity): Promise<ServerClient> {
   client.bindOutboundOwner(identity.publicKey);
+  client.device = await badgeInstallation();
   return client;
 }

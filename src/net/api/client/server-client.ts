@@ -64,6 +64,8 @@ export class ServerClient {
   readonly base: string;
   /** The owning profile, bound once by `bindOutboundOwner`. */
   outboundOwner?: string;
+  /** The name of this device, whose part of the inbox is read. Without one an acknowledgement is for all devices of the person. */
+  device?: string;
   /** The one contact that this client serves, with the pairing in which its chat was opened. */
   pairScope?: { readonly peer: string; readonly epoch?: string };
   /** Whom the server last agreed to report on, so that the list needn't be sent again. */

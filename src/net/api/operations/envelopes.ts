@@ -62,6 +62,7 @@ export const envelopeOperations = {
   async inbox(this: ServerClient, sender?: string, part?: InboxPart, signal?: AbortSignal): Promise<unknown[]> {
     const query = new URLSearchParams({
       ...(sender !== undefined && { sender }),
+      ...(this.device !== undefined && { device: this.device }),
       ...(part && { room: String(part.room) }),
       ...(part?.isNewestFirst && { order: 'newest' }),
     }).toString();
@@ -74,7 +75,7 @@ export const envelopeOperations = {
 
   async ack(this: ServerClient, sender: string, id: string): Promise<unknown> {
     await keyValueStore.flush();
-    return this.request('/api/ack', { items: [{ sender, id }] });
+    return this.request('/api/ack', { items: [{ sender, id }], device: this.device });
   },
 
   /**
@@ -92,7 +93,11 @@ export const envelopeOperations = {
     };
     requireCurrent();
     await keyValueStore.flush();
-    const reply = await this.request('/api/ack', { items: distinct }, { dispatchCheck: requireCurrent });
+    const reply = await this.request(
+      '/api/ack',
+      { items: distinct, device: this.device },
+      { dispatchCheck: requireCurrent },
+    );
     requireCurrent();
     if (!isRecord(reply) || reply.ok !== true) throw wrongReply();
     return reply;
