@@ -88,6 +88,16 @@ test.each(ENDS)('%s calls back a position that still looks for the server', asyn
   vi.useRealTimers();
 });
 
+test('who shares their place once more is followed on one map alone', async () => {
+  const started = await startChat(newServer());
+  const { chat } = started;
+  const ids: string[] = [];
+  for (const text of ['', 'Again']) ids.push(await chat.locations.startLocation(here(), HOUR, text));
+  await vi.waitFor(() => expect(changesFor(started)).toMatchObject([{ data: { messageId: ids[0], stop: {} } }]));
+  expect(chat.messages.map(({ location }) => location?.stoppedAt !== undefined)).toEqual([true, false]);
+  chat.close();
+});
+
 const BLOCK_ELSEWHERE: (typeof ENDS)[number] = [
   'a block on another device',
   async ({ server, friend }) => server.blocked.push(friend.key),

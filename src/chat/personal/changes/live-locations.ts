@@ -65,7 +65,10 @@ export class LiveLocations {
     return this.sharedHere.has(id);
   }
 
-  /** Shares the own position for `duration` milliseconds. `onId` hears of the message as soon as it is stored. */
+  /**
+   * Shares the own position for `duration` milliseconds, in place of what ran before: whoever stops it isn't followed on an
+   * older map. `onId` hears of the message as soon as it is stored.
+   */
   async startLocation(point: GeoPoint, duration: number, text: string, onId?: (id: string) => void): Promise<string> {
     const location = createSharedLocation(point, duration);
     const words = text.trim() || LOCATION_TEXT;
@@ -85,7 +88,10 @@ export class LiveLocations {
     this.sharedHere = new Set([...this.sharedHere, id]);
     await this.chat.persistText(message, undefined, false);
     onId?.(id);
-    await this.chat.retry(id);
+    const { chat } = this;
+    await chat.serialize(() => this.stopRunningLocations(chat.messages.filter(other => other.id !== id)));
+    this.flushLocations().catch(() => {});
+    await chat.retry(id);
     return id;
   }
 

@@ -1,5 +1,6 @@
 import { isRecord } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
+import { settlesWithin } from '@/basics/settles-within';
 import { type Identity, validatePublicKey } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
@@ -16,6 +17,7 @@ import type { Messenger } from './messenger';
 export type BlockedContact = { readonly publicKey: string; readonly name: string };
 
 const MOST_BLOCKED = 1000;
+const LONGEST_STOP_MS = 4000;
 
 const storageKey = ({ publicKey }: Identity) => `roda.blocked.v1:${publicKey}`;
 const writes = createSerialQueue();
@@ -67,7 +69,12 @@ export async function changeBlockedContact(publicKey: string, blocked: boolean):
 export async function setBlocked(hub: Messenger | undefined, peer: string, isBlocked: boolean): Promise<void> {
   if (hub && [hub.active, hub.upgrading?.peer].includes(peer)) throw new Error('Сначала завершите текущий звонок.');
   const dialog = hub?.dialogs.get(peer);
-  if (isBlocked && dialog?.initialized) await dialog.conversation.locations.stopAll();
+  if (isBlocked && dialog?.initialized) {
+    const { locations } = dialog.conversation;
+    await locations.stopAll();
+    // A block closes the chat: whoever hasn't heard of the stop by then sees the place as shared for hours.
+    await settlesWithin(locations.flushLocations(), LONGEST_STOP_MS);
+  }
   const blocked = await changeBlockedContact(peer, isBlocked);
   hub?.applyBlocklist(blocked.map(({ publicKey }) => publicKey));
 }
