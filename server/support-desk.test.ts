@@ -75,6 +75,19 @@ it('a request is answered once, for what was read of it', async () => {
   ]);
 });
 
+it('what somebody takes back is no longer there for the administrators, whether they have seen it or not', async () => {
+  const texts = async () => (await thread()).items.map(({ text }: { text: string }) => text);
+  const password = await write('text', { text: 'My password is 1234' });
+  const second = await write('text', { text: 'And that of the bank' });
+  await write('text', { text: 'Help!' });
+  expect(await texts()).toHaveLength(3);
+  const packet = randomHex(32);
+  await write('receipt', { messageId: packet, messageDeletion: { v: 1, ids: [password] } }, packet);
+  await anna.post('/api/personal/revoke', { peer: support.publicKey, id: second });
+  expect(await texts()).toEqual(['Help!']);
+  expect(await talks()).toMatchObject([{ pending: 1 }]);
+});
+
 /** Announces a file of so many bytes, and sends its parts. */
 async function sendFile(bytes: number, parts: readonly Buffer[]) {
   const id = randomHex(32);

@@ -8,6 +8,7 @@ import { isReachable } from '../records/pairs';
 import { supportAccount } from '../records/support-account';
 import {
   answerUnder,
+  forgetRequest,
   keepAnswer,
   listTalks,
   readAttached,
@@ -74,6 +75,11 @@ export const supportDesk: Area = {
           keepAnswer(server, recipient, { id, time, text, administrator, through });
           return OK;
         }),
+      },
+      after: {
+        withdrawn(recipient, sender, id) {
+          if (recipient === support.key) forgetRequest(server, sender, id);
+        },
       },
     };
   },

@@ -1,4 +1,4 @@
-import { isIntegerWithin, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
+import { isHex, isIntegerWithin, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
 import { ORDINARY_VIDEO_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { plainFileName } from '@/core/formats/plain-name';
 import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
@@ -69,9 +69,21 @@ export function takeRequests(server: Server, support: SupportAccount): void {
       const time = isIntegerWithin(packet.time, 1, server.now()) ? packet.time : server.now();
       keep(server, sender, { id, time, content }, packet.type === 'voice' ? box : undefined);
     }
+    for (const deleted of packet ? deletedBy(packet) : []) forgetRequest(server, sender, deleted);
     // The sealed parts of a file stay where they are, until somebody wants to see it.
     takeEnvelope(server, support.key, sender, id);
   }
+}
+
+/** The messages that their author has deleted for both sides. */
+function deletedBy({ data: { messageDeletion } }: Packet): readonly string[] {
+  const ids = isRecord(messageDeletion) ? messageDeletion.ids : undefined;
+  return Array.isArray(ids) ? ids.filter(id => isHex(id, 32)) : [];
+}
+
+/** Its author has taken a request back: no administrator reads it any more. */
+export function forgetRequest({ sql }: Server, person: string, id: string): void {
+  sql('DELETE FROM support_messages WHERE person = ? AND id = ? AND administrator IS NULL').run(person, id);
 }
 
 /** What people read of a message. Receipts, reactions and the like say nothing to the support. */
