@@ -72,9 +72,13 @@ browserTest(
 
     // In any order, and with a step of somebody else.
     await press(boris, 'challenge-view-history');
-    await press(boris, 'challenge-continue');
+    await press(boris, 'challenge-carry-choose-step');
+    await press(boris, 'challenge-carry-step-1');
+    await press(boris, 'challenge-select-carry');
     await boris.getByRole('radio', { name: 'Family' }).click();
     await press(boris, 'challenge-prepare-carry');
+    // Not what he calls people himself.
+    await boris.getByText('Автор шага · Boris').waitFor();
     await press(boris, 'challenge-transfer-people');
     await press(boris, 'challenge-select-all');
     await press(boris, 'challenge-roster-done');

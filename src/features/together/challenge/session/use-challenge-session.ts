@@ -6,8 +6,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { ChallengeDraft } from '@/model/activities/challenge/drafts';
 import { challengeExample } from '@/model/activities/challenge/steps';
 import type { ChallengeThread } from '@/model/activities/challenge/threads';
-import { stepAuthor } from '@/model/activities/chat-steps';
-import { entryRef, refKey, sameRef } from '@/model/activities/packet-text';
+import { entryRef, refKey, sameRef, type ToolEntry } from '@/model/activities/packet-text';
 import type { MessageRef } from '@/model/messages/message-records';
 import { appState } from '@/platform/app-state';
 import type { PickedMedia } from '@/platform/media-picker';
@@ -48,6 +47,12 @@ export type ChallengeSession = ReturnType<typeof useChallengeSession>;
 function wordsOf(failure: unknown): string {
   const text = failureText(failure);
   return /^(?:Invalid )?challenge /i.test(text) ? CHAT_CHANGED : text;
+}
+
+/** What their group calls the author of a message. What the user has called them is nobody else's business. */
+function publicNameOf({ summary }: OpenChat, { author, message }: ToolEntry): string {
+  const member = summary?.members.find(({ publicKey }) => publicKey === author);
+  return (member?.name || ('author' in message && message.authorName) || '').trim();
 }
 
 /** All that an open challenge window knows and does. */
@@ -263,12 +268,13 @@ export function useChallengeSession(props: ChallengePanelProps) {
         const { title, description, source } = thread!.root.packet;
         // A step that was carried before keeps its first author.
         const credit = step === thread!.root ? source : null;
+        const authorName = publicNameOf(chat, step.entry);
         media.put('first', medium);
         setForm({
           ...emptyForm(own),
           title,
           description,
-          source: credit ?? { authorName: nameOf(stepAuthor(step)).trim(), title },
+          source: credit ?? (authorName ? { authorName, title } : null),
         });
         setTarget(target.id);
         open('transfer');
