@@ -21,6 +21,7 @@ export function RuntimeNotices({ error }: { error: string }) {
   return (
     <View style={styles.notices}>
       <Toast />
+      <GoneContacts />
       <NotificationSoundPolicySync />
       {notice !== '' && !isConnectionNotice(notice, t) && (
         <TransientNotice accessibilityRole="alert" style={g.error}>
@@ -46,6 +47,21 @@ function Toast() {
     <Pressable accessibilityRole="button" onPress={() => hub?.dismissToast()} style={g.card}>
       <SectionText accessibilityLiveRegion="polite" style={g.body}>
         {shown} <SectionText style={g.small}>{t('· Скрыть')}</SectionText>
+      </SectionText>
+    </Pressable>
+  );
+}
+
+/** It stays until it was seen: the chat is gone, and nothing else tells why. */
+function GoneContacts() {
+  useLanguage();
+  const { names, hub } = useHub(hub => ({ names: hub?.goneContacts.join(', '), hub }));
+  if (!names) return null;
+  return (
+    <Pressable accessibilityRole="button" onPress={() => hub?.dismissGoneContacts()} style={g.card}>
+      <SectionText accessibilityLiveRegion="polite" style={g.body}>
+        {t('Больше не в контактах: {0}. Переписка удалена у вас обоих.', [names])}{' '}
+        <SectionText style={g.small}>{t('· Скрыть')}</SectionText>
       </SectionText>
     </Pressable>
   );

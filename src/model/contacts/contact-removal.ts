@@ -21,6 +21,8 @@ import { purgePeer } from './peer-purge';
 /** What the server says of one pairing: whether it is in force, and the count of its changes. */
 type Pairing = { peer: string; epoch: string; active: boolean; revision: number };
 
+type OnRemoved = (peer: string, gone?: Contact) => Promise<void>;
+
 type EntrySearch = { find(peer: string): Promise<Contact | undefined>; close(): void };
 
 const removals = createSerialQueue();
@@ -28,12 +30,9 @@ const removals = createSerialQueue();
 /**
  * Brings the device in line with the server's list of pairings. What is left of an ended or replaced pairing is deleted
  * before anything of a new one can be written. `onRemoved` lets go of the contact's chat, and is awaited before its data
- * goes. An interrupted purge is taken up again by the next call with the same list.
+ * goes; it gets the entry of somebody who is no contact any more. An interrupted purge is taken up again by the next call with the same list.
  */
-export async function reconcileContactRemovals(
-  items: unknown,
-  onRemoved: (peer: string) => Promise<void> = async () => {},
-): Promise<void> {
+export async function reconcileContactRemovals(items: unknown, onRemoved: OnRemoved = async () => {}): Promise<void> {
   const identity = await getIdentity();
   await removals.run('', async () => {
     if (!Array.isArray(items)) throw wrongReply();
@@ -64,7 +63,7 @@ async function reconcile(
   identity: Identity,
   pairing: Pairing,
   contacts: EntrySearch,
-  onRemoved: (peer: string) => Promise<void>,
+  onRemoved: OnRemoved,
 ): Promise<void> {
   const owner = identity.publicKey;
   const { peer, epoch, active, revision } = pairing;
@@ -84,7 +83,7 @@ async function reconcile(
     };
     if (!isDue()) return;
     accountChanged();
-    await onRemoved(peer);
+    await onRemoved(peer, active ? undefined : entry);
     await purgePeer(identity, peer, isDue, active ? epoch : undefined);
     if (!isDue()) return;
   }

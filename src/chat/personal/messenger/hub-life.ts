@@ -22,6 +22,7 @@ export const hubLifeOperations = {
     this.logs = record.logs;
     this.reads = record.reads;
     this.dismissedCallFailures = record.dismissedCallFailures;
+    this.goneContacts = record.goneContacts;
     this.alerts.load(record);
     this.savedRecord.load(record);
     this.blocked = new Set(blocked.map(({ publicKey }) => publicKey));

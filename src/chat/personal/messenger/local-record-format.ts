@@ -1,4 +1,4 @@
-import { isHex, isIntegerWithin, isOneOf, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { isHex, isIntegerWithin, isOneOf, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
 
 /** The unread messages that the home screen last showed for a contact, in the pairing that they came in. */
@@ -19,9 +19,11 @@ export type LocalRecord = {
   homeMessageAlerts: Map<string, HomeMessageAlert>;
   matchNoticeSeen: Times;
   matchHomeSeen: Times;
+  goneContacts: readonly string[];
 };
 
 export const MOST_CALLS = 100;
+const LONGEST_NAME = 200;
 
 /** Members and entries that make no sense are left out: the rest still counts. */
 export function parseLocalRecord(value: unknown): LocalRecord {
@@ -37,6 +39,9 @@ export function parseLocalRecord(value: unknown): LocalRecord {
     homeMessageAlerts: parseMap(record.homeMessageAlerts, 64, parseAlert),
     matchNoticeSeen: parseMap(record.matchNoticeSeen, 32, parseTime),
     matchHomeSeen: parseMap(record.matchHomeSeen, 32, parseTime),
+    goneContacts: Array.isArray(record.goneContacts)
+      ? record.goneContacts.filter(name => isTextWithin(name, 1, LONGEST_NAME))
+      : [],
   };
 }
 
@@ -55,6 +60,7 @@ export function storedLocalRecord(record: LocalRecord, isKept: (peer: string) =>
     homeMessageAlerts: kept(record.homeMessageAlerts),
     matchNoticeSeen: Object.fromEntries(record.matchNoticeSeen),
     matchHomeSeen: Object.fromEntries(record.matchHomeSeen),
+    ...(record.goneContacts.length > 0 && { goneContacts: record.goneContacts }),
   };
 }
 

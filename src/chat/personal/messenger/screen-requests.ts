@@ -26,6 +26,13 @@ export const screenRequestsOperations = {
     this.emit();
   },
 
+  /** The user has seen who has gone. */
+  dismissGoneContacts(this: Messenger): void {
+    this.goneContacts = [];
+    this.saveLocal().catch(() => {});
+    this.emit();
+  },
+
   homeAlerts(this: Messenger, peer: string): HomeAlertCounts {
     return this.alerts.homeAlerts(peer);
   },

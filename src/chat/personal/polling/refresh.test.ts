@@ -11,6 +11,7 @@ import { ServerClient } from '@/net/api/client/server-client';
 import { connect, randomHex, registeredPerson, type TestPerson } from '../../../../server/testing/test-person';
 import { newFile } from '../../media/file.fixture';
 import { Conversation } from '../conversation/conversation';
+import { readLocalRecord } from '../messenger/local-record';
 import { connectedHub, type Friend, settled } from './hub.fixture';
 import { ProfileMetadata } from './profile-metadata';
 
@@ -36,6 +37,20 @@ test('what somebody wrote who was blocked or has left is never opened', async ()
   await vi.waitFor(async () => expect((await me.get('/api/inbox')).body.items).toEqual([]));
   expect(deliver).not.toHaveBeenCalled();
   expect([...hub.blocked]).toEqual([boris.key]);
+});
+
+test('whoever is removed by a contact learns of it, also after a restart, and not of what they did themselves', async () => {
+  const { hub, friends, me } = await start(['Boris', 'Vera']);
+  const [boris, vera] = friends as [Friend, Friend];
+  await hub.deleteContact(boris.dialog(hub).contact);
+  await vera.person.post('/api/contacts/remove', { peer: me.key, id: randomHex(32) });
+  hub.wake();
+  await vi.waitFor(() => expect(hub.goneContacts).toEqual(['Vera']));
+  await settled(hub);
+  expect((await readLocalRecord(hub.identity!)).goneContacts).toEqual(['Vera']);
+  hub.dismissGoneContacts();
+  await hub.savedRecord.writes;
+  expect((await readLocalRecord(hub.identity!)).goneContacts).toEqual([]);
 });
 
 test('a contact whom the user blocks stays blocked, whatever the server was asked before', async () => {
