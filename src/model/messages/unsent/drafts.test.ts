@@ -10,11 +10,11 @@ import {
   composerDraftKey,
   composerDrafts,
   createComposerDraftStore,
-  parseComposerDraft,
 } from './drafts';
 import { pendingTextKey, preserveComposerText, readComposerTextRecovery, removeComposerText } from './pending-text';
 
 const owner = 'a'.repeat(64);
+const historyKey = 'd'.repeat(64);
 const address = { owner, target: `personal:${'b'.repeat(64)}` as const };
 const key = composerDraftKey(address);
 const draft = (text: string, stamp = text): ComposerDraft => ({ v: 1, text, stamp });
@@ -27,7 +27,7 @@ const lease = () => {
   return {
     async identity() {
       if (session !== sessions) throw new Error(CHANGED);
-      return { publicKey: signedIn } as Identity;
+      return { publicKey: signedIn, historyKey } as Identity;
     },
   };
 };
@@ -57,17 +57,20 @@ test.each([
 test('a draft is stored until it is emptied, and a damaged one stays', async () => {
   await drafts.save(address, draft('Hello'));
   expect(await open().load(address)).toEqual(draft('Hello'));
+  // Nobody else reads it, but what an earlier version has left there open is taken up.
+  expect(device.disk.get(key)).not.toContain('Hello');
+  device.disk.set(key, JSON.stringify(draft('Earlier')));
+  expect(await open().load(address)).toEqual(draft('Earlier'));
   await drafts.save(address, draft('', 's'));
   expect(device.disk.size).toBe(0);
   await expect(drafts.save(address, draft('a'.repeat(4001), 's'))).rejects.toThrow('Не удалось прочитать черновик.');
   // The longest text of the characters that take most room.
   await drafts.save(address, draft('\u0001'.repeat(4000), 's'));
   expect((await drafts.load(address))?.text).toHaveLength(4000);
-  const padded = JSON.stringify(draft('Hello')).padEnd(26_001);
-  expect(parseComposerDraft(padded.slice(0, -1))).toEqual(draft('Hello'));
-  device.disk.set(key, padded);
+  const damaged = JSON.stringify({ ...draft('Hello'), v: 2 });
+  device.disk.set(key, damaged);
   await expect(drafts.load(address)).rejects.toThrow('Не удалось прочитать черновик.');
-  expect(device.disk.get(key)).toBe(padded);
+  expect(device.disk.get(key)).toBe(damaged);
 });
 
 test.each(['killed', 'one failure'] as const)('a sent text is there once, wherever the app ends: %s', async kind => {

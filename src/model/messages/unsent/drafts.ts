@@ -1,10 +1,13 @@
 import { createListeners } from '@/basics/listeners';
 import { isRecord, isTextWithin } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
+import type { Identity } from '@/core/crypto/identity';
+import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { leaseProfile, type ProfileLease } from '@/core/crypto/profile/profile-lease';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { type KeyValueStore, keyValueStore } from '@/platform/key-value-store';
+import { randomBytes } from '@/platform/random';
 import { isPendingTextKey, pendingTextKey, readComposerTextRecovery } from './pending-text';
 
 /** One chat as text: a contact by public key, or a group by id. */
@@ -40,7 +43,6 @@ export type ComposerDraftStore = {
   remove(address: DraftAddress, isDue?: () => boolean): Promise<void>;
 };
 
-const MOST_STORED = 26_000;
 const TEXT_LIMIT = 4000;
 const PROFILE_CHANGED = 'Профиль изменился. Откройте чат снова.';
 
@@ -51,9 +53,13 @@ export function composerDraftKey({ owner, target }: DraftAddress): string {
   return `roda.composer-draft.v1:${owner}:${target}`;
 }
 
-export function parseComposerDraft(text: string | null): ComposerDraft | undefined {
-  if (text === null) return undefined;
-  const draft: unknown = text.length <= MOST_STORED ? JSON.parse(text) : undefined;
+/** Drafts of an earlier version lie there unsealed. */
+function openComposerDraft(stored: string | null, identity: Identity): ComposerDraft | undefined {
+  if (stored === null) return undefined;
+  return parseComposerDraft(stored.startsWith('{"nonce":') ? decryptLocal(stored, identity) : JSON.parse(stored));
+}
+
+function parseComposerDraft(draft: unknown): ComposerDraft {
   if (
     !isRecord(draft) ||
     draft.v !== 1 ||
@@ -106,17 +112,21 @@ export function createComposerDraftStore(
     return chat;
   }
 
-  /** `work` gets a check to run after every wait: it fails once the draft was removed or the profile changed. */
+  /**
+   * `work` gets a check to run after every wait, which fails once the draft was removed or the profile changed, and else gives
+   * the profile.
+   */
   function run<Result>(
     address: DraftAddress,
-    work: (chat: ChatState, check: () => Promise<void>) => Promise<Result>,
+    work: (chat: ChatState, check: () => Promise<Identity>) => Promise<Result>,
   ): Promise<Result> {
     const chat = chatAt(address);
     const { life } = chat;
     const profile = lease();
     const check = async () => {
-      const { publicKey } = await profile.identity();
-      if (chat.life !== life || publicKey !== address.owner) throw new Error(PROFILE_CHANGED);
+      const identity = await profile.identity();
+      if (chat.life !== life || identity.publicKey !== address.owner) throw new Error(PROFILE_CHANGED);
+      return identity;
     };
     return queue.run(chat.key, async () => {
       await check();
@@ -124,10 +134,9 @@ export function createComposerDraftStore(
     });
   }
 
-  async function dropStored({ key }: ChatState, stamp: string, check: () => Promise<void>): Promise<void> {
-    const stored = parseComposerDraft(await storage.getItem(key));
-    await check();
-    if (stored?.stamp === stamp) await storage.removeItem(key);
+  async function dropStored({ key }: ChatState, stamp: string, check: () => Promise<Identity>): Promise<void> {
+    const stored = await storage.getItem(key);
+    if (openComposerDraft(stored, await check())?.stamp === stamp) await storage.removeItem(key);
   }
 
   return {
@@ -139,8 +148,8 @@ export function createComposerDraftStore(
 
     load: address =>
       run(address, async (chat, check) => {
-        const draft = parseComposerDraft(await storage.getItem(chat.key));
-        await check();
+        const stored = await storage.getItem(chat.key);
+        const draft = openComposerDraft(stored, await check());
         if (!draft) return undefined;
         if (chat.accepted.get(draft.stamp)?.()) return undefined;
         chat.accepted.delete(draft.stamp);
@@ -154,8 +163,7 @@ export function createComposerDraftStore(
 
     save: (address, draft) =>
       run(address, async ({ key }, check) => {
-        const text = JSON.stringify(draft);
-        parseComposerDraft(text);
+        const text = encryptLocal(parseComposerDraft(draft), await check(), randomBytes);
         if (draft.text) await storage.setItem(key, text);
         else await storage.removeItem(key);
         try {
