@@ -53,14 +53,13 @@ browserTest(
     await clara.getByTestId('experiment-claim-2').click();
     await clara.getByTestId('experiment-ready').waitFor();
 
-    // The event ends with the group as it was. Who does what can still be read.
+    // Whoever leaves frees what they had taken, and the event goes on.
     await button(clara, 'К событиям').click();
     await button(clara, 'Настройки чата').click();
     await button(clara, 'Выйти из чата').click();
     await button(clara, 'Подтвердить').click();
-    await anna.getByText('Состав чата изменился. Начните').waitFor();
-    await button(anna, 'Обсудить в чате').click();
-    await anna.getByTestId('surprise-card-task-2').getByText('Clara').waitFor();
+    await anna.getByTestId('experiment-claim-2').click();
+    await boris.getByTestId('experiment-ready').waitFor();
     expect(await dora.getByText(/Party|Birthday/).count()).toBe(0);
   },
   // What a phone was asking for just when somebody left the group.
