@@ -6,7 +6,6 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { StreamView } from '@/platform/stream-view';
 import { useInsets } from '@/platform/window-frame';
 import { Icon } from '@/ui/kit/icons/icon';
-import { CallAvatar } from '@/ui/kit/people/call-avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
@@ -14,6 +13,7 @@ import { AudioSheet } from './audio-sheet';
 import { CallBackdrop } from './call-backdrop';
 import { useCallDuration } from './call-duration';
 import { callColors, callTexts } from './call-look';
+import { CallPerson } from './call-person';
 import { MinimizeButton, RoundButton } from './controls/round-button';
 import { type CallScreenProps, hasPeerVideo, isOwnVideoMirrored, type ShownCall } from './shown-call';
 import { DraggableTile } from './small/draggable-tile';
@@ -45,7 +45,7 @@ export function VideoCallView({ call, error, actions }: CallScreenProps) {
     : { top: headerHeight + uiSize(8), bottom: controlsHeight };
   return (
     <View aria-modal style={styles.screen}>
-      <Scene call={call} isFitted={isFitted} />
+      <Scene call={call} isFitted={isFitted} top={headerHeight} bottom={controlsHeight} />
       {isActive && (
         <Pressable
           accessibilityRole="button"
@@ -107,8 +107,16 @@ export function VideoCallView({ call, error, actions }: CallScreenProps) {
   );
 }
 
+type SceneProps = {
+  call: ShownCall;
+  isFitted: boolean;
+  /** What lies over it there. */
+  top: number;
+  bottom: number;
+};
+
 /** The contact, oneself before they are there, or who is being called. */
-function Scene({ call, isFitted }: { call: ShownCall; isFitted: boolean }): ReactNode {
+function Scene({ call, isFitted, top, bottom }: SceneProps): ReactNode {
   useLanguage();
   const { phase, contact, remote, local, camera } = call;
   const isPeer = hasPeerVideo(call);
@@ -125,15 +133,16 @@ function Scene({ call, isFitted }: { call: ShownCall; isFitted: boolean }): Reac
           style={styles.fill}
         />
       ) : (
-        <View style={styles.person}>
-          <CallAvatar name={contact.name} photo={contact.photo || contact.profilePhoto} size={168} halo={200} />
-          <SectionText numberOfLines={2} style={callTexts.name}>
-            {contact.name}
-          </SectionText>
-          <SectionText style={callTexts.status}>{whyNoPicture(call)}</SectionText>
-          {phase === 'incoming' && (
-            <SectionText style={callTexts.small}>{t('Камера включится после ответа')}</SectionText>
-          )}
+        <View style={[styles.person, { top, bottom }]}>
+          <CallPerson contact={contact}>
+            <SectionText numberOfLines={2} style={callTexts.name}>
+              {contact.name}
+            </SectionText>
+            <SectionText style={callTexts.status}>{whyNoPicture(call)}</SectionText>
+            {phase === 'incoming' && (
+              <SectionText style={callTexts.small}>{t('Камера включится после ответа')}</SectionText>
+            )}
+          </CallPerson>
         </View>
       )}
     </>
@@ -164,14 +173,7 @@ const styles = StyleSheet.create({
   screen: { flex: 1, overflow: 'hidden', backgroundColor: callColors.scene },
   fill: { ...StyleSheet.absoluteFill },
   hidden: { opacity: 0 },
-  person: {
-    ...StyleSheet.absoluteFill,
-    alignItems: 'center',
-    justifyContent: 'center',
-    gap: uiSize(4),
-    paddingHorizontal: uiSize(24),
-    paddingBottom: uiSize(120),
-  },
+  person: { position: 'absolute', left: 0, right: 0 },
   tileFrame: { position: 'absolute', left: 0, right: 0, pointerEvents: 'box-none' },
   you: {
     position: 'absolute',

@@ -3,7 +3,7 @@ import type { CallState } from '@/calls/state/call-state';
 import type { ConversationCalls } from '@/chat/personal/calls/conversation-calls';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { InsetsProvider, initialInsets } from '@/platform/window-frame';
+import { InsetsProvider, initialInsets, useWindowSize } from '@/platform/window-frame';
 import { AudioCallScreen } from '@/screens/calls/audio-call-screen';
 import type { CallActions, ShownCall } from '@/screens/calls/shown-call';
 import { CallReturnBanner } from '@/screens/calls/small/return-banner';
@@ -55,12 +55,13 @@ const calls: readonly (Partial<CallState> & { error?: string })[] = [
 
 function CallScreens() {
   useLanguage();
+  const height = Math.min(720, useWindowSize().height);
   return (
     <InsetsProvider initialMetrics={initialInsets}>
       {calls.map(({ error = '', ...state }) => {
         const CallScreen = state.video ? VideoCallView : AudioCallScreen;
         return (
-          <View key={JSON.stringify(state)} style={{ height: 720, marginBottom: 16 }}>
+          <View key={JSON.stringify(state)} style={{ height, marginBottom: 16 }}>
             <CallScreen call={sample(state)} error={t(error)} actions={actions} />
           </View>
         );
