@@ -39,6 +39,7 @@ export async function newChat(friend: Friend = newFriend(), hooks: Partial<Conve
   const identity = await getIdentity();
   const shown = { messages: [] as readonly ChatMessage[], errors: [] as string[], status: '' };
   const chat = new Conversation(identity, friend.key, 'vps-relay', {
+    mayAsk: async () => {},
     messages: messages => {
       shown.messages = messages;
     },

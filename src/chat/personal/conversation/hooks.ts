@@ -8,6 +8,8 @@ import type { MediaV2Runtime } from '../../media/runtime/native-runtime';
 
 /** What a chat tells its owner, and asks of it. */
 export type ConversationHooks = {
+  /** Resolves once the chat may ask the server for anything. Fails as a request does without a network. */
+  mayAsk(): Promise<void>;
   /** The messages to show, after every change of the list. */
   messages(messages: readonly ChatMessage[]): void;
   status(text: string): void;

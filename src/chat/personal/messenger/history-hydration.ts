@@ -52,8 +52,8 @@ export class HistoryHydration {
 
   /** Loads the histories that are still missing, one after the other, the most urgent first. Nothing when none is due. */
   hydrateDialogs(): Promise<void> | undefined {
-    if (this.hub.closed || this.hub.server !== 'online') return undefined;
-    this.startForeground();
+    if (this.hub.closed) return undefined;
+    this.loadRequested();
     if (this.work !== undefined) return this.work;
     const next = this.dialogsByUrgency();
     const first = next();
@@ -69,11 +69,26 @@ export class HistoryHydration {
     const isNew = this.request?.peer !== peer;
     const request = { peer };
     this.request = request;
-    this.startForeground();
+    this.loadRequested();
     if (isNew) this.hub.refreshOpenedNativeChat(peer);
     return () => {
       if (this.request === request) this.request = undefined;
     };
+  }
+
+  /** Loads the chat that a screen waits for. */
+  loadRequested(): void {
+    const { hub } = this;
+    if (this.foregroundWork || hub.closed) return;
+    if (!this.request || !messagePresenceVisible() || hub.isCalling) return;
+    const dialog = hub.dialogs.get(this.request.peer);
+    if (!dialog || !this.mayLoad(dialog) || this.starts.has(dialog)) return;
+    this.foregroundWork = this.initializeDialog(dialog)
+      .catch(() => {})
+      .finally(() => {
+        this.foregroundWork = undefined;
+        this.loadRequested();
+      });
   }
 
   /** A history that failed to load is left alone for a while. */
@@ -94,20 +109,6 @@ export class HistoryHydration {
   close(): void {
     this.pendingIncomingPeers.clear();
     this.failures.clear();
-  }
-
-  private startForeground(): void {
-    const { hub } = this;
-    if (this.foregroundWork || hub.closed || hub.server !== 'online') return;
-    if (!this.request || !messagePresenceVisible() || hub.isCalling) return;
-    const dialog = hub.dialogs.get(this.request.peer);
-    if (!dialog || !this.mayLoad(dialog) || this.starts.has(dialog)) return;
-    this.foregroundWork = this.initializeDialog(dialog)
-      .catch(() => {})
-      .finally(() => {
-        this.foregroundWork = undefined;
-        this.startForeground();
-      });
   }
 
   private async initialize(dialog: Dialog): Promise<void> {
@@ -159,7 +160,6 @@ export class HistoryHydration {
       return dialog;
     };
     return () => {
-      if (hub.server !== 'online') return undefined;
       for (const peer of this.pendingIncomingPeers) {
         const waiting = take(hub.dialogs.get(peer));
         if (waiting) return waiting;

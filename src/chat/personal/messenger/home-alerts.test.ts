@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
 import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
-import { setPairState } from '@/core/storage/history/pair-state';
+import { pairStateKey, setPairState } from '@/core/storage/history/pair-state';
 import { encodeExperiment } from '@/model/activities/experiment/packet';
 import { createExperiment } from '@/model/activities/experiment/steps';
 import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';
@@ -152,9 +152,10 @@ test('before its chat is loaded a contact shows what was counted last, in the sa
 
 test('without a server the news is counted from the disk, and a history that can not be read is tried again', async () => {
   const me = await openProfile();
-  const contacts = [person('c'), person('d'), person('f')];
+  const contacts = [person('c', { pairEpoch: epoch }), person('d'), person('f')];
   await storeContacts(me, contacts);
   const [anna, boris, blocked] = contacts.map(({ publicKey }) => publicKey) as [string, string, string];
+  device.disk.set(pairStateKey(me.publicKey, anna), JSON.stringify({ epoch, active: true, cleaned: true }));
   const keyOf = (peer: string) => `roda.history.v1:${me.publicKey}:${peer}:vps-relay`;
   const store = (peer: string) =>
     new ChatHistory(keyOf(peer), me).commit([
@@ -173,7 +174,7 @@ test('without a server the news is counted from the disk, and a history that can
 
   hub.server = 'offline';
   await hub.offlineAlerts.restoreOfflineHomeAlerts();
-  expect([...hub.alerts.record().homeMessageAlerts]).toEqual([[anna, { text: 1, voice: 1 }]]);
+  expect([...hub.alerts.record().homeMessageAlerts]).toEqual([[anna, { text: 1, voice: 1, epoch }]]);
   expect(hub.homeAlerts(anna)).toEqual({ text: 1, voice: 1, missed: 0 });
 
   device.disk.delete(keyOf(boris));

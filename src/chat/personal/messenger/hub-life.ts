@@ -2,7 +2,7 @@ import { registerNativeReceptionWork } from '@/android/reception/reception-work'
 import { closeQualityAccess } from '@/calls/quality/quality-access';
 import { systemCalls } from '@/calls/state/system-calls';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
-import { watchPairChanges } from '@/core/storage/history/pair-state';
+import { loadPairStates, watchPairChanges } from '@/core/storage/history/pair-state';
 import { watchMessengerLifecycle } from '@/net/events/messenger-lifecycle';
 import { watchLeaving } from '@/platform/app-leaving';
 import { closeSecureChats, synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
@@ -17,7 +17,12 @@ export const hubLifeOperations = {
    */
   async start(this: Messenger): Promise<void> {
     const identity = await getIdentity();
-    const [blocked, record] = await Promise.all([readBlockedContacts(), readLocalRecord(identity)]);
+    const [blocked, record] = await Promise.all([
+      readBlockedContacts(),
+      readLocalRecord(identity),
+      // Whatever is recorded or sent of a contact belongs to one pairing.
+      loadPairStates(identity.publicKey),
+    ]);
     if (this.closed) return;
     this.logs = record.logs;
     this.reads = record.reads;

@@ -3,8 +3,9 @@ import type { CallLogEntry } from '@/calls/state/call-log-entry';
 import { decryptLocal } from '@/core/crypto/local-sealing';
 import { device, resetDevice, sealed } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
-import { setPairState } from '@/core/storage/history/pair-state';
+import { pairStateKey, setPairState } from '@/core/storage/history/pair-state';
 import { openProfile } from '@/model/contacts/contacts.fixture';
+import { loadLocalChatMessages } from '@/model/messages/local/chat-loaders';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { idleHub, signIn, startedHub } from './messenger.fixture';
 
@@ -103,6 +104,19 @@ test('a save that began before a contact was removed brings nothing of them back
   const text = JSON.stringify(await stored());
   expect(text).not.toContain(anna);
   expect(text.split(boris)).toHaveLength(7);
+});
+
+test('whoever opens a chat right after the start keeps the calls with that person', async () => {
+  const { publicKey } = await openProfile();
+  const peer = 'd'.repeat(64);
+  device.disk.set(pairStateKey(publicKey, peer), JSON.stringify({ epoch, active: true, cleaned: true }));
+  const hub = await startedHub();
+  hub.logs = [call('1', { peer })];
+  const messages = loadLocalChatMessages(peer);
+  hub.dismissHomeAlerts(peer);
+  await messages;
+  await hub.savedRecord.writes;
+  expect((await startedHub()).logs).toHaveLength(1);
 });
 
 test('what is saved once the profile was closed is not written', async () => {

@@ -10,6 +10,7 @@ import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
 import { watchNetworkReturn } from '../../network-return';
+import { goOnAfterOutage } from '../polling/server-state';
 import { createCallSounds, messengerSounds } from './call-sounds';
 import { Messenger } from './messenger';
 import { isSameScope, type MessengerScope, readScope } from './messenger-scope';
@@ -139,7 +140,7 @@ function createOwner(scope: MessengerScope): void {
       if (state === 'active') void synchronizePolicy(hub, true);
     }),
     watchNetworkReturn(() => {
-      for (const { conversation, initialized } of hub.dialogs.values()) if (initialized) conversation.goOnAfterOutage();
+      goOnAfterOutage(hub);
       retryCutOffJobs();
       hub.wake();
     }),

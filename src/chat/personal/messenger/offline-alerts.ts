@@ -9,7 +9,7 @@ import { latestReceipt } from './read-marks';
 
 const READ_AGAIN_MS = 60_000;
 
-/** Without a server no chat is opened: what is new in them is then counted from the disk, once. */
+/** A profile without a server has no open chats: what is new in them is then counted from the disk, once. */
 export class OfflineAlerts {
   /** When a history could last not be read. */
   private readonly failedReadAt = new Map<string, number>();
@@ -50,7 +50,7 @@ export class OfflineAlerts {
 
   private isMissing({ publicKey: peer }: Contact): boolean {
     const { alerts, blocked, dialogs } = this.hub;
-    return !alerts.remembered(peer) && !blocked.has(peer) && !dialogs.get(peer)?.initialized;
+    return !alerts.remembered(peer) && !blocked.has(peer) && !dialogs.has(peer);
   }
 
   private hasJustFailed({ publicKey: peer }: Contact): boolean {

@@ -11,6 +11,7 @@ import type { Dialog } from '../messenger/dialog';
 import type { Messenger } from '../messenger/messenger';
 import { changeCall, recordMissedCall, reserveIncomingCall } from './call-events';
 import { announceLetter, showMessages } from './message-events';
+import { waitForLists } from './server-state';
 
 /** The hub's side of a new chat, whose history is still to be loaded. */
 export function createDialog(hub: Messenger, contact: Contact): Dialog {
@@ -43,6 +44,7 @@ function hooksOf(hub: Messenger, peer: string, dialog: () => Dialog): Conversati
     hub.emit();
   };
   return {
+    mayAsk: () => waitForLists(hub),
     messages: messages => showMessages(hub, dialog(), messages),
     status(status) {
       // Before the chat is open nobody sees it, and that it opens is news by itself.

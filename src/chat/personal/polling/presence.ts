@@ -6,7 +6,7 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import type { Messenger } from '../messenger/messenger';
 import { parsePage } from './presence-pages';
 import { type ReceptionSnapshot, ReceptionSuperseded, requireReception } from './reception-snapshot';
-import { setServer } from './server-state';
+import { goOnAfterOutage, setServer } from './server-state';
 import { traced } from './traced-step';
 
 export const presenceOperations = {
@@ -40,7 +40,10 @@ export const presenceOperations = {
     this.presenceLease = page !== undefined;
     this.heartbeatAt = Date.now();
     const isBack = setServer(this, 'online');
-    if (isBack) retryCutOffJobs();
+    if (isBack) {
+      goOnAfterOutage(this);
+      retryCutOffJobs();
+    }
     if (this.presencePages.takeFirstPage(page) || isBack) this.emit();
     this.profileMetadata.announceProfileMetadata();
     this.profileMetadata.recoverContactProfiles();

@@ -77,6 +77,31 @@ test('a contact whom the user blocks stays blocked, whatever the server was aske
   expect(new Set(shown)).toEqual(new Set([1]));
 });
 
+test('without an answer at the start people can be written to, and it leaves once it is known who was blocked', async () => {
+  const { hub, friends, me } = await connectedHub(['Boris', 'Vera']);
+  const [boris, vera] = friends as [Friend, Friend];
+  await me.post('/api/blocks', { peer: boris.key, blocked: true });
+  const lists = vi.spyOn(ServerClient.prototype, 'receptionPrivacy').mockImplementation(() => {
+    const lost = Promise.reject(new TypeError('Network request failed'));
+    return { removals: lost, blocks: lost };
+  });
+  const send = vi.spyOn(globalThis, 'fetch');
+  const sent = () => send.mock.calls.filter(([url]) => String(url).endsWith('/api/envelope')).length;
+  await hub.start();
+  for (const friend of friends) {
+    await vi.waitFor(() => expect(friend.dialog(hub)?.initialized).toBe(true));
+    await expect(friend.dialog(hub).conversation.sendText('Hello')).rejects.toThrow('Network request failed');
+    expect(friend.texts(hub)).toEqual(['Hello']);
+  }
+  expect([hub.server, sent()]).toEqual(['offline', 0]);
+
+  lists.mockRestore();
+  hub.wake();
+  await vi.waitFor(() => expect(vera.dialog(hub).messages[0]!.status).toBe('queued'));
+  expect(hub.dialogs.has(boris.key)).toBe(false);
+  expect(sent()).toBe(1);
+});
+
 test('whoever is added can be written to before the next regular poll', async () => {
   const { hub, friends } = await start(['Boris']);
   const { pairEpoch: _, ...boris } = friends[0]!.dialog(hub).contact;

@@ -1,5 +1,6 @@
 import { maintainQualityAccess } from '@/calls/quality/quality-access';
 import { liveCall } from '@/calls/state/call-state';
+import { pairEpoch } from '@/core/storage/history/pair-state';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { listContacts } from '@/model/contacts/contact-list';
 import type { Contact } from '@/model/contacts/contact-record';
@@ -49,7 +50,20 @@ export const refreshOperations = {
   },
 };
 
-/** Opens the client that the hub keeps for its whole life. */
+/**
+ * Whoever was a contact at the last start can be written to at once, also without a network. Of those whom a sign-in or a backup
+ * has brought, the device has yet to hear in which pairing they are.
+ */
+async function openKnownChats(hub: Messenger): Promise<void> {
+  const owner = hub.identity!.publicKey;
+  const contacts = await readContacts(hub);
+  requireReception(hub);
+  const paired = contacts.filter(contact => contact.pairEpoch === pairEpoch(owner, contact.publicKey));
+  if (keepDialogs(hub, paired)) hub.emit();
+  hub.histories.loadRequested();
+}
+
+/** Opens the client that the hub keeps for its whole life, and the chats. */
 async function connect(hub: Messenger): Promise<ServerClient | undefined> {
   const access = await traced('access', loadAccess);
   requireReception(hub);
@@ -70,6 +84,7 @@ async function connect(hub: Messenger): Promise<ServerClient | undefined> {
       void greetNewcomers(hub).catch(() => {});
     }),
   );
+  await openKnownChats(hub);
   return api;
 }
 

@@ -18,3 +18,19 @@ export function forgetPresence(hub: Messenger): boolean {
   }
   return hasForgotten;
 }
+
+/**
+ * Chats are open before the server has said who was removed or blocked elsewhere, and send nothing until that holds here: they
+ * wait for the poll that asks. Fails as a request does without a network.
+ */
+export async function waitForLists(hub: Messenger): Promise<void> {
+  if (!hasLists(hub)) await hub.pollWork;
+  if (!hasLists(hub)) throw new TypeError('Network request failed');
+}
+
+const hasLists = ({ privacyApplied }: Messenger) => privacyApplied.blocks !== '';
+
+/** Nothing that the lost network or server has cut off waits for its next turn. */
+export function goOnAfterOutage({ dialogs }: Messenger): void {
+  for (const { conversation, initialized } of dialogs.values()) if (initialized) conversation.goOnAfterOutage();
+}

@@ -23,6 +23,7 @@ export const serverLinkOperations = {
     try {
       client.bindOutboundOwner(identity.publicKey);
       client.pairScope = { peer, ...(epoch && { epoch }) };
+      client.mayAsk = this.hooks.mayAsk;
       if (invite) await client.register(identity.publicKey, invite);
       else if (!skipInbox) await client.inbox();
     } catch (failure) {

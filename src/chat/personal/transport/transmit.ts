@@ -38,6 +38,9 @@ export const transmitOperations = {
       throw new Error('Неверный контекст отправки.');
     }
     if (!isStrictRtcPacket(packet)) {
+      // Here and not with the request alone: a secure chat has a client of its own.
+      await this.hooks.mayAsk();
+      this.assertSending(signal);
       if (!(await this.locations.locationPacketAllowed(packet))) return;
       const isSent = await sendInSecureChat(this, packet, signal);
       this.assertSending(signal);

@@ -18,8 +18,10 @@ export type PairState = {
 const states = new Map<string, PairState>();
 const listeners = createListeners();
 
+const pairStatePrefix = (owner: string) => `roda.contact-removal.v1:${owner}:`;
+
 export function pairStateKey(owner: string, peer: string): string {
-  return `roda.contact-removal.v1:${owner}:${peer}`;
+  return `${pairStatePrefix(owner)}${peer}`;
 }
 
 /** From memory only, like the guards below: load it first. */
@@ -33,9 +35,19 @@ export function pairEpoch(owner: string, peer: string): string | undefined {
 
 export async function loadPairState(owner: string, peer: string): Promise<PairState | undefined> {
   const key = pairStateKey(owner, peer);
-  const stored = parsePairState(await keyValueStore.getItem(key));
-  if (stored) states.set(key, stored);
+  remember(key, await keyValueStore.getItem(key));
   return states.get(key);
+}
+
+/** Loads the pairings of `owner` with everybody. */
+export async function loadPairStates(owner: string): Promise<void> {
+  const keys = await keyValueStore.getKeys(pairStatePrefix(owner));
+  for (const [key, text] of await keyValueStore.multiGet(keys)) remember(key, text);
+}
+
+function remember(key: string, text: string | null): void {
+  const stored = parsePairState(text);
+  if (stored) states.set(key, stored);
 }
 
 /** Stores the state unless a newer one is stored: that one then holds, in memory too. */

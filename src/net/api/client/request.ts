@@ -1,6 +1,8 @@
+import { raceAbort } from '@/basics/abort';
 import { isRecord } from '@/basics/record-checks';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { assertPairWritable, pairEpoch } from '@/core/storage/history/pair-state';
+import { REQUEST_ABORTED } from '@/net/route/control-read';
 import { requireOwner } from '../access/client-owner';
 import { requireSignedIn } from '../access/session';
 import type { RtcWritePermit } from '../fence/call-signal-permit';
@@ -94,6 +96,7 @@ async function requestOnce(
   options: RequestOptions,
   asksForJSON: boolean,
 ): Promise<unknown> {
+  if (client.mayAsk) await raceAbort(client.mayAsk(), client.abort.signal, REQUEST_ABORTED);
   requireSignedIn();
   const sent = body && isPairBoundWrite(path) ? await stampPairEpoch(client, body) : body;
   const endDispatch = options.uploadTrace?.span('upload-dispatch');

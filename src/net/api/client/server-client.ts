@@ -68,6 +68,8 @@ export class ServerClient {
   device?: string;
   /** The one contact that this client serves, with the pairing in which its chat was opened. */
   pairScope?: { readonly peer: string; readonly epoch?: string };
+  /** Every request waits for it, and fails with it. */
+  mayAsk?: () => Promise<void>;
   /** Whom the server last agreed to report on, so that the list needn't be sent again. */
   presenceAudience?: PresenceAudience | undefined;
   /** The one announcement that this device takes streamed video. */
