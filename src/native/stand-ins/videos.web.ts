@@ -3,6 +3,7 @@ import { fittedSize } from '@/basics/fitted-size';
 import { neededContent } from '@/platform/file-content';
 import { files } from '@/platform/files';
 import type { NativeVideoFacts, PreparationModule, VideoLimits } from '../media-module';
+import { soundOf } from './film-sound';
 import { FAILED, runPreparation, sizeOf } from './preparations';
 import { inspectVideo } from './video-facts';
 
@@ -84,7 +85,7 @@ async function convert(source: Blob, facts: NativeVideoFacts, plan: Plan, signal
         forceTranscode: true,
         allowTransformationMetadata: false,
       },
-      audio: { codec: 'aac', quality: new Quality({ bitrate: plan.audioBitrate }), numberOfChannels: 2 },
+      ...soundOf({ quality: new Quality({ bitrate: plan.audioBitrate }), numberOfChannels: 2 }),
     });
     // A video that lost its picture or its sound is no success.
     if (!conversion.isValid || conversion.discardedTracks.length) throw new Error(FAILED);

@@ -16,6 +16,7 @@ import {
 } from 'mediabunny';
 import { fittedSize } from '@/basics/fitted-size';
 import type { ProducerOptions, StreamedVideoPlan } from '../../streaming-video';
+import { soundOf } from '../film-sound';
 import { CLEAR_SEGMENT_MAX_BYTES, MAX_SEGMENTS, SOURCE_MAX_BYTES, VIDEO_MAX_BYTES } from './limits';
 import { createSegmentCutter } from './segment-cutter';
 import { createSoftener } from './softener';
@@ -75,7 +76,6 @@ export async function openEncoder(url: string, options: ProducerOptions): Promis
         target: new AppendOnlyStreamTarget(new WritableStream({ write: cutter.write, close: cutter.end })),
       }),
       tracks: 'primary',
-      copy: false,
       // A phone writes into a video where it was taken: that is nobody else's business.
       tags: {},
       showWarnings: false,
@@ -89,13 +89,9 @@ export async function openEncoder(url: string, options: ProducerOptions): Promis
         quality: new Quality({ bitrate: videoRate }),
         allowTransformationMetadata: false,
         process: softener.soften,
+        forceTranscode: true,
       },
-      audio: {
-        codec: 'aac',
-        numberOfChannels: 2,
-        sampleRate: 48_000,
-        quality: new Quality({ bitrate: options.audioBitrate }),
-      },
+      ...soundOf({ numberOfChannels: 2, sampleRate: 48_000, quality: new Quality({ bitrate: options.audioBitrate }) }),
     });
     // Without its sound a video would arrive silent, and nobody would have said so.
     if (!conversion.isValid || conversion.discardedTracks.some(({ track }) => track.type !== 'subtitle')) {
