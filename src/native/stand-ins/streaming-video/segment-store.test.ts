@@ -26,14 +26,16 @@ test('a segment that was only half stored when the app was killed can be stored 
   expect(await store.measure()).toMatchObject({ actualBytes: 4, actualSegments: 2 });
 });
 
-test('a half stored segment is found, though the clock was put back before the app was killed', async () => {
+test('a damaged segment is found, whenever it was stored', async () => {
   const folder = `${files.documents}put back/`;
   const store = await openSegmentStore(folder);
   files.clock = () => 2000;
   await store.add(0, new Uint8Array([1, 2, 3]));
   files.clock = () => 1000;
   const { uri } = await store.add(1, new Uint8Array([4, 5]));
-  await files.write(uri, new Uint8Array([4]));
+  await files.write(uri, new Uint8Array([0, 4, 5]));
+  files.clock = () => 3000;
+  await store.add(2, new Uint8Array([6]));
   files.clock = Date.now;
   expect((await openSegmentStore(folder)).contiguous()).toBe(1);
 });

@@ -19,21 +19,13 @@ export type SegmentStore = Awaited<ReturnType<typeof openSegmentStore>>;
  */
 export async function openSegmentStore(folder: string) {
   const held = new Map<number, StoredSegment>();
-  const segments = (await files.list(folder)).filter(({ name }) => NAME.test(name));
-  const lastWrite = Math.max(...segments.map(({ modified }) => modified));
-  // They mostly come in order, and the clock may have been put back: then an earlier one has the latest time.
-  const lastIndex = Math.max(...segments.map(({ name }) => Number.parseInt(name, 10)));
-  for (const { name, uri, size, modified } of segments) {
-    const [, number, digest = ''] = NAME.exec(name)!;
+  for (const { name, uri, size } of await files.list(folder)) {
+    const [, number, digest = ''] = NAME.exec(name) ?? [];
+    if (!number) continue;
     const index = Number(number);
-    // What a run that was killed leaves of its last write is empty, or only the beginning.
-    if (!size) continue;
-    if ((modified < lastWrite && index < lastIndex) || (await digestOf(uri)) === digest) {
-      held.set(index, { index, bytes: size, digest, uri });
-    } else {
-      // Once others are stored after it, it would pass for whole.
-      await files.remove(uri);
-    }
+    // A run that was killed leaves its last write empty, or cut off, and Safari 26 has stored more than it was given.
+    if (size && (await digestOf(uri)) === digest) held.set(index, { index, bytes: size, digest, uri });
+    else await files.remove(uri);
   }
 
   let isRemoved = false;
