@@ -47,3 +47,22 @@ test('what is deleted while somebody is busy with it is neither shown, answered 
     expect(await result.current.replyForSend()).toBeUndefined();
   }
 });
+
+test.each([
+  ['Failed to fetch', ''],
+  ['Out of order', 'Out of order'],
+])('a reaction that fails with “%s” says “%s”', async (failure, notice) => {
+  const chat = {
+    authorOf: () => keyOf(1),
+    messageOf: () => hello,
+    react: async () => {
+      throw new Error(failure);
+    },
+  } as Partial<OpenChat> as OpenChat;
+  const { result } = renderHook(() =>
+    useChatActions({ chat, messages: texts, isReady: true, focusComposer() {}, deletedForAll: '' }),
+  );
+  act(() => result.current.open(hello));
+  await act(() => result.current.react('👍'));
+  expect(result.current.notice).toBe(notice);
+});

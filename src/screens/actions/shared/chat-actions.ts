@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
+import { isConnectionNotice } from '@/core/i18n/readable-errors';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { withoutPacket } from '@/model/activities/packet-text';
 import { type AnyMessage, keyInChat, type MessageRef } from '@/model/messages/message-records';
@@ -174,7 +175,9 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
       try {
         await there().react(menu.message, emoji);
       } catch (reason) {
-        setNotice(t(failureText(reason, 'Не получилось. Повторите попытку.')));
+        const failure = failureText(reason, 'Не получилось. Повторите попытку.');
+        // It stands at the message already, and leaves by itself.
+        if (!isConnectionNotice(failure, t)) setNotice(t(failure));
       }
     }),
     choose: useSteadyHandler(() => {
