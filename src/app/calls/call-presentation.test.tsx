@@ -39,6 +39,7 @@ beforeEach(() => {
   const dialog = { contact: boris, call, conversation: { calls }, audioBlocked: false };
   hub = {
     publicKey: 'anna',
+    goneContacts: [],
     active: boris.publicKey,
     dialogs: new Map([[boris.publicKey, dialog]]),
     hangup: vi.fn(async () => {
@@ -48,7 +49,10 @@ beforeEach(() => {
   } as unknown as Messenger;
   source = createMessengerSource({ hub });
 });
-afterEach(cleanup);
+afterEach(() => {
+  vi.useRealTimers();
+  cleanup();
+});
 
 let drawn = 0;
 const show = (isSheetOpen = false) =>
@@ -83,6 +87,46 @@ test('a call stays in sight while it rings, can be made small later, and comes b
   expect(isCovered()).toBe(true);
   await back();
   expect(hub.dismissBusy).toHaveBeenCalled();
+});
+
+test('a failure is told once: not again after a call, nor where the messenger has told it, and in a call it goes', async () => {
+  const failure = 'Камера не предоставила изображение.';
+  vi.mocked(hub.hangup).mockRejectedValue(new Error(failure));
+  vi.useFakeTimers();
+  const wait = (ms: number) => act(async () => vi.advanceTimersByTimeAsync(ms));
+  await changeCall({ phase: 'active', video: true });
+  await show();
+  await wait(1000);
+  await press('Завершить разговор');
+  await press('Скрыть управление звонком');
+  expect(screen.queryByRole('button', { name: 'Показать управление звонком' })).toBeNull();
+  await wait(10_000);
+  await press('Скрыть управление звонком');
+  await press('Показать управление звонком');
+
+  const { active } = hub;
+  const end = async () => {
+    hub.active = undefined;
+    await changeCall({ phase: 'ended' });
+  };
+  vi.mocked(hub.hangup).mockImplementation(async () => {
+    await end();
+    throw new Error(failure);
+  });
+  await press('Завершить разговор');
+  expect(screen.getByText(failure)).toBeDefined();
+  hub.active = active;
+  await changeCall({ phase: 'active', session: 'b' });
+  await wait(10_000);
+  await end();
+  expect(screen.queryByText(failure)).toBeNull();
+
+  hub.active = active;
+  hub.toast = failure;
+  await changeCall({ phase: 'active', session: 'c' });
+  await wait(1000);
+  await press('Завершить разговор');
+  expect(screen.getAllByText(new RegExp(failure))).toHaveLength(1);
 });
 
 test.each([false, true])('nobody is told that they talk while the connection is lost (video: %s)', async video => {

@@ -6,6 +6,7 @@ import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
+import { NOTICE_DURATION_MS } from '@/core/i18n/use-notice-visible';
 import { AudioCallScreen } from '@/screens/calls/audio-call-screen';
 import { type CallActions, type ShownCall, shownCall } from '@/screens/calls/shown-call';
 import { MinimizedVideoCall } from '@/screens/calls/small/minimized-call';
@@ -51,6 +52,13 @@ export function CallPresentation({ error, children }: { error: string; children:
   const isCovering = call !== undefined && !isHidden;
   const togetherCallPeer = isElsewhere ? together?.peer : undefined;
 
+  useEffect(() => {
+    if (!kept.error) return;
+    // No longer than its notice: what is drawn anew later would show it again.
+    const timer = setTimeout(() => setView(before => ({ ...before, error: '' })), NOTICE_DURATION_MS);
+    return () => clearTimeout(timer);
+  }, [kept.error]);
+
   const change = (next: Partial<View>) => {
     // By now the call may be another one than was drawn.
     const now = viewOf(shownCall(messenger.current().hub));
@@ -62,7 +70,9 @@ export function CallPresentation({ error, children }: { error: string; children:
     try {
       if (hub) await step(hub);
     } catch (failure) {
-      change({ error: failureText(failure) });
+      const error = failureText(failure);
+      // The call may have ended by it: then the messenger has said so.
+      if (error !== hub?.toast) change({ error });
     }
   });
   const minimize = useSteadyHandler(() => {
