@@ -58,7 +58,10 @@ export function createLanguagePreference(store = keyValueStore) {
     saveLanguagePreference(code: Language): Promise<void> {
       saves++;
       return queue.run(LANGUAGE_KEY, async () => {
-        await loadTexts(code);
+        await loadTexts(code).catch(() => {
+          // In a browser they come from the server.
+          throw new Error('Не удалось подключиться. Проверьте интернет и попробуйте снова.');
+        });
         await store.setItem(LANGUAGE_KEY, code);
         applyLanguage(code);
         isApplied = true;

@@ -41,9 +41,10 @@ function PlateSection({ frame, width, from, to, top, height }: PlateSectionProps
 /** The drawing of the head, behind its labels and buttons. */
 export const ActivityPlate = memo(function ActivityPlate(props: { frame: ActivityFrame; navigation: Navigation }) {
   const { frame, navigation } = props;
-  const { width } = useActivityLayout();
+  const { width, bodyStart } = useActivityLayout();
   return (
     <View {...covered} style={[StyleSheet.absoluteFill, styles.plate]}>
+      {frame.ground && <View style={{ height: bodyStart, backgroundColor: frame.ground }} />}
       {navigation.slice(1).map(({ source, target }, index) => {
         const above = navigation[index]!;
         return (

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { Pressable, View } from 'react-native';
 import { t } from '@/core/i18n/language';
+import { isConnectionNotice } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { hintProps } from '@/ui/kit/controls/hint-props';
@@ -79,7 +80,7 @@ export function Choices<Id extends string>(props: ChoicesProps<Id>): ReactNode {
       </View>
       {error !== '' && (
         <TransientNotice accessibilityRole="alert" style={g.error}>
-          {t(failure)}
+          {t(isConnectionNotice(error) ? error : failure)}
         </TransientNotice>
       )}
       {children}

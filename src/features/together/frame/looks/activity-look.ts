@@ -6,6 +6,8 @@ export type Head = {
   h: number;
   /** Where the head ends, and the page begins. */
   body: number;
+  /** What the labels stand on as long as the drawing isn't there, where they can't be read on the ground of the pages. */
+  ground?: string;
   /** How far down the drawing reaches, where it goes on behind the page; as far as `h`: over the whole screen. */
   depth?: number;
   labels: readonly Label[];

@@ -15,7 +15,7 @@ export const garden: RoleLook = {
   grain: 'activity-reference/garden-grain',
   barStyle: 'light-content',
   ink: '#fff9ec',
-  head: { w: 379, h: 646, body: 70, labels: name('service', 51.5), targets: targets(51.5) },
+  head: { w: 379, h: 646, body: 70, ground: '#33472e', labels: name('service', 51.5), targets: targets(51.5) },
   scenes: {
     audience: { depth: 646, labels: name('together', 48.5), targets: targets(48.5) },
     events: { depth: 155 },
