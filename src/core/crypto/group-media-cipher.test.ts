@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { isAbortError } from '@/basics/abort';
 import type { AccountCryptoModule } from '@/native/account-crypto-module';
 import { provideNativeModule } from '@/native/find-module.memory';
@@ -53,7 +53,7 @@ test.each([
   await expect(sealGroupMediaPayload(1, key)).rejects.toThrow(failure);
 });
 
-test('an abort ends the call at once, and its place is free when the module has ended too', async () => {
+test('an abort ends the call at once, and others wait for its place until the module has ended too', async () => {
   const controls = Array.from({ length: 8 }, () => new AbortController());
   const ends: (() => void)[] = [];
   const cancelled: string[] = [];
@@ -64,14 +64,19 @@ test('an abort ends the call at once, and its place is free when the module has 
     },
   });
   const calls = controls.map(({ signal }) => sealGroupMediaPayload(1, key, signal));
+  await vi.waitFor(() => expect(ends).toHaveLength(8));
   for (const control of controls) control.abort();
   for (const call of calls) await expect(call).rejects.toSatisfy(isAbortError);
   expect(new Set(cancelled).size).toBe(8);
-  await expect(sealGroupMediaPayload(1, key)).rejects.toThrow(FULL);
+  provide({ mediaSealSecretbox: async () => JSON.stringify({ nonce, ciphertext: '00'.repeat(16) }) });
+  let isSealed = false;
+  const next = sealGroupMediaPayload(1, key).then(() => {
+    isSealed = true;
+  });
+  await new Promise(resolve => setTimeout(resolve, 50));
+  expect(isSealed).toBe(false);
   for (const end of ends) end();
-  await new Promise(resolve => setTimeout(resolve, 0));
-  provide(null);
-  await sealGroupMediaPayload(1, key);
+  await next;
 });
 
 test('jobs are admitted by their number and by their memory', () => {

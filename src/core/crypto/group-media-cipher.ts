@@ -2,7 +2,7 @@ import { throwIfAborted } from '@/basics/abort';
 import { isHex, isTextWithin } from '@/basics/record-checks';
 import type { MediaCipher } from '@/core/formats/secure-media';
 import { MEDIA_CANCELLED, parseMediaBox, runMediaJob } from './media-box';
-import { acquireNativeMediaCrypto } from './media-crypto-queue';
+import { mediaCryptoRoom } from './media-crypto-queue';
 import type { SealedBox } from './sealed-packets';
 
 const DAMAGED = 'Повреждённое содержимое общего чата.';
@@ -50,7 +50,7 @@ async function runNative(
 ): Promise<string> {
   throwIfAborted(signal, MEDIA_CANCELLED);
   if (!isHex(keyHex, 64)) throw new Error('Неверный формат данных.');
-  const takeRoom = async () => acquireNativeMediaCrypto(input, operation === 'mediaSealSecretbox');
+  const takeRoom = () => mediaCryptoRoom(input, operation === 'mediaSealSecretbox', false, signal);
   const result = await runMediaJob((module, id) => module[operation](input, keyHex, id), takeRoom, MALFORMED, signal);
   if (!isTextWithin(result, 0, longestResult)) throw new Error(DAMAGED);
   return result;

@@ -1,8 +1,14 @@
+import { pause } from '@/basics/pause';
+import { createSlots } from '@/basics/slots';
 import { VOICE_MAX_CLEAR_BYTES } from '@/core/formats/voice-message';
+import { MEDIA_CANCELLED } from './media-box';
 
 const MOST_JOBS = 8;
 const MOST_BYTES = 40 * 2 ** 20;
 const MEDIA_MAX_CLEAR = 2 ** 21;
+const ROOM_PAUSE_MS = 20;
+
+const takeTurn = createSlots(1);
 
 let jobs = 0;
 let reservedBytes = 0;
@@ -30,4 +36,30 @@ export function acquireNativeMediaCrypto(input: string, seal: boolean, voice = f
     jobs--;
     reservedBytes -= bytes;
   };
+}
+
+/**
+ * The same, for whoever can wait. The whole app shares the memory for such jobs, and a long recording alone takes nearly all of
+ * it. Who finds too little left waits for it, and those who come later stay behind: else a recording would never come while
+ * photos do.
+ */
+export async function mediaCryptoRoom(
+  input: string,
+  seal: boolean,
+  voice: boolean,
+  signal: AbortSignal = new AbortController().signal,
+): Promise<() => void> {
+  const leave = await takeTurn(signal, MEDIA_CANCELLED);
+  try {
+    for (;;) {
+      try {
+        return acquireNativeMediaCrypto(input, seal, voice);
+      } catch (error) {
+        if (!(error instanceof Error && error.message.includes('queue full'))) throw error;
+      }
+      await pause(ROOM_PAUSE_MS, signal, MEDIA_CANCELLED);
+    }
+  } finally {
+    leave();
+  }
 }

@@ -1,12 +1,10 @@
 import { throwIfAborted } from '@/basics/abort';
 import { isHex, isIdentifier } from '@/basics/record-checks';
-import { createSlots } from '@/basics/slots';
 import { type Identity, sameKeys, validatePublicKey } from '@/core/crypto/identity';
 import { MEDIA_CANCELLED, parseMediaBox, runMediaJob } from '@/core/crypto/media-box';
-import { acquireNativeMediaCrypto } from '@/core/crypto/media-crypto-queue';
+import { mediaCryptoRoom } from '@/core/crypto/media-crypto-queue';
 import { type PeerPacket, parseOpenedPacket } from '@/core/crypto/sealed-packets';
 import { VOICE_MAX_CIPHER_HEX, VOICE_MAX_CLEAR_BYTES } from '@/core/formats/voice-message';
-import { retryPause } from '@/net/api/client/media-slots';
 import type { ConversationHooks } from '../../personal/conversation/hooks';
 
 /** Seals and opens the packets of one chat as `seal` and `open` do, but away from the script thread: for those with media. */
@@ -16,9 +14,6 @@ const DAMAGED = 'Повреждённый конверт.';
 const MALFORMED = { damaged: DAMAGED, words: /invalid local crypto input/i };
 /** The JSON text around the two members of a box. */
 const BOX_FRAME = 128;
-const ROOM_PAUSE_MS = 20;
-
-const takeTurn = createSlots(1);
 
 export function mediaWireCrypto(identity: Identity, peer: string): MediaWireCrypto {
   const own = { ...identity };
@@ -32,7 +27,7 @@ export function mediaWireCrypto(identity: Identity, peer: string): MediaWireCryp
     check(signal);
     const result = await runMediaJob(
       (module, id) => module[operation](input, peerKey, own.secretKey, id),
-      () => takeRoom(input, operation === 'mediaSealBox', signal),
+      () => mediaCryptoRoom(input, operation === 'mediaSealBox', true, signal),
       MALFORMED,
       signal,
     );
@@ -61,27 +56,3 @@ function hasMedia({ type, data }: PeerPacket): boolean {
 }
 
 const parseBox = (box: unknown) => parseMediaBox(box, VOICE_MAX_CIPHER_HEX, DAMAGED);
-
-/**
- * The whole app shares the memory for such jobs, and a long recording alone takes nearly all of it. Who finds too little left
- * waits for it, and those who come later stay behind: else a recording would never come while photos do.
- */
-async function takeRoom(
-  input: string,
-  seals: boolean,
-  signal: AbortSignal = new AbortController().signal,
-): Promise<() => void> {
-  const leave = await takeTurn(signal, MEDIA_CANCELLED);
-  try {
-    for (;;) {
-      try {
-        return acquireNativeMediaCrypto(input, seals, true);
-      } catch (error) {
-        if (!(error instanceof Error && error.message.includes('queue full'))) throw error;
-      }
-      await retryPause(ROOM_PAUSE_MS, signal);
-    }
-  } finally {
-    leave();
-  }
-}
