@@ -16,7 +16,7 @@ test('a recording in a letter is heard, until nothing may be heard', async () =>
   await press('Скорость воспроизведения');
   expect(voicePlayers[0]!.rate).toBe(1.5);
   await act(async () => voicePlayers[0]!.report({ isPlaying: false, hasFailed: true }));
-  await act(async () => screen.getByRole('alert').click());
+  await press('Повторить');
   expect(voicePlayers).toMatchObject([{ isPlaying: true, rate: 1.5 }]);
   rerender(<EnvelopeAudio uri={uri} duration={4000} suspended />);
   expect(voicePlayers[0]!.isPlaying).toBe(false);

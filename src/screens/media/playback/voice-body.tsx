@@ -102,11 +102,14 @@ export function AndroidVoiceMessageBody({
       </PlainView>
       {error === FILE_GONE && <SectionText style={[styles.error, { color: tones.muted }]}>{t(error)}</SectionText>}
       {error !== '' && error !== FILE_GONE && (
-        <PlainPress {...retry} accessibilityRole="button">
+        <>
           <TransientNotice accessibilityRole="alert" style={[styles.error, { color: colors.red }]}>
-            {`${t(error)} · ${t('Повторить')}`}
+            {t(error)}
           </TransientNotice>
-        </PlainPress>
+          <PlainPress {...retry} accessibilityRole="button">
+            <SectionText style={[styles.error, styles.retry, { color: colors.blue }]}>{t('Повторить')}</SectionText>
+          </PlainPress>
+        </>
       )}
     </PlainView>
   );
@@ -136,4 +139,5 @@ const styles = StyleSheet.create({
   },
   time: { fontSize: chatUiSize(12), fontVariant: ['tabular-nums'] },
   error: { fontSize: chatUiSize(12), lineHeight: chatUiSize(16) },
+  retry: { paddingVertical: chatUiSize(6), fontWeight: '600' },
 });

@@ -1,7 +1,8 @@
-import { type ReactNode, useMemo, useState } from 'react';
+import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { watchNetworkReturn } from '@/chat/network-return';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { useCallBusy } from '@/screens/shell/messenger-context';
-import { useNativeMediaResource } from '../resource/media-resource';
+import { FILE_GONE, useNativeMediaResource } from '../resource/media-resource';
 import { type ChatMediaSource, useMediaSource } from '../resource/media-source';
 import { MediaReceiveProgress } from './receive-progress';
 import { AndroidVoiceMessageBody } from './voice-body';
@@ -25,6 +26,9 @@ export function VoiceMessagePlayer({ message, peerKey, mediaSource, footer }: Vo
   const { playback, snapshot } = useConversationVoicePlayback(target);
   const [attempt, setAttempt] = useState(0);
   const { resource, error = '' } = useNativeMediaResource(source, message, peerKey, attempt);
+  useEffect(() => {
+    if (error && error !== FILE_GONE) return watchNetworkReturn(() => setAttempt(count => count + 1));
+  }, [error]);
   const isLoading = message.from === 'peer' && !resource && !error && !snapshot.error;
   return (
     <AndroidVoiceMessageBody
