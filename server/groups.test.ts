@@ -113,15 +113,23 @@ it('who came later sees nothing from before, and who has gone nothing from after
   expect(early.answer.body).toMatchObject({ seq: 1 });
   const first = await groupOf(boris, groupId);
 
-  await changeGroup(anna, groupId, 'members/add', { members: [vera.key] });
+  // What is written while an invitation is open waits for whoever accepts it, and goes with a refusal.
+  const invite = () => changeGroup(anna, groupId, 'members/add', { members: [vera.key] });
+  await invite();
+  await sendToGroup(anna, groupId, 'in vain');
+  const [{ id }] = (await vera.get('/api/groups/invitations')).body.items;
+  await vera.post('/api/groups/invitations/decision', { id, accept: false });
+  await invite();
+  await sendToGroup(anna, groupId, 'welcome');
   await join(vera, groupId);
   // A message for those who were there before is sealed anew, and so is one for a stay that is over.
   const late = await sealForGroup(anna, groupId, 'stale', { group: first });
   expect((await anna.post('/api/groups/history/send', late)).status).toBe(409);
   await sendToGroup(boris, groupId, 'middle');
-  expect(await textsIn(vera, await inboxOf(vera))).toEqual(['middle']);
-  expect(await textsIn(vera, (await history(vera, groupId)).items)).toEqual(['middle']);
-  expect(await textsIn(boris, (await history(boris, groupId)).items)).toEqual(['early', 'middle']);
+  expect(await textsIn(vera, await inboxOf(vera))).toEqual(['welcome', 'middle']);
+  expect(await textsIn(vera, (await history(vera, groupId)).items)).toEqual(['welcome', 'middle']);
+  const all = await textsIn(boris, (await history(boris, groupId)).items);
+  expect(all).toEqual(['early', 'in vain', 'welcome', 'middle']);
   const { epoch } = (await groupOf(vera, groupId)).members[2]!;
   const about = { groupId, epoch, items: [{ sender: anna.key, id: early.id }] };
   expect((await vera.post('/api/groups/history/status', about)).body.items).toEqual([]);

@@ -25,7 +25,15 @@ import {
   readHistory,
   TAKEN,
 } from '../records/group-messages';
-import { changedGroup, findMember, listMembers, type Member, requireMember, requireSeen } from '../records/groups';
+import {
+  changedGroup,
+  findMember,
+  listInvited,
+  listMembers,
+  type Member,
+  requireMember,
+  requireSeen,
+} from '../records/groups';
 import { RETENTION_MS } from '../records/inbox';
 import { countTraffic } from '../records/traffic';
 
@@ -33,7 +41,7 @@ const KINDS = ['text', 'voice', 'attachment', 'receipt', 'reaction'];
 /** Hex characters of the longest content, and of the key to it that each member gets. */
 const LONGEST_PAYLOAD = 1_400_000;
 const LONGEST_CAPSULE = 8192;
-const MOST_CAPSULES = 1000;
+const MOST_CAPSULES = 2000;
 const HIGHEST_SEQ = Number.MAX_SAFE_INTEGER;
 
 /** Messages of common chats, from their sending to the last device that reads them. */
@@ -49,11 +57,11 @@ export const groupHistory: Area = {
           const author = requireMember(server, readId(body.groupId), key);
           const post = readPost(body);
           const file = body.file === undefined ? undefined : readRecord(body.file);
-          const members = isRepeated(server, author, post) ? undefined : listMembers(server, author.groupId);
-          if (members) requireAudience(server, author, members, post);
+          const isNew = !isRepeated(server, author, post);
+          const readers = isNew ? requireAudience(server, author, post) : [];
           if (file) requireUploaded(server, author, post.id, file, body.early === true);
-          if (members) postToGroup(server, author, members, post);
-          if (members && post.kind === 'text') countTraffic(server, 'text', post.payload.ciphertext.length);
+          if (isNew) postToGroup(server, author, readers, post);
+          if (isNew && post.kind === 'text') countTraffic(server, 'text', post.payload.ciphertext.length);
           return sentReply(server, author, post.id);
         }),
 
@@ -135,16 +143,19 @@ function readPost(body: Request['body']): GroupPost {
 }
 
 /**
- * Whoever seals a message must know who is there: everybody gets it, and nobody who has come or returned since. A receipt is
- * for one author, and for nobody when that one has left.
+ * Whoever seals a message must know who is there: everybody gets it, and nobody who has come or returned since. Those whom its
+ * author knows to be invited have it waiting. A receipt is for one author, and for nobody when that one has left.
  */
-function requireAudience(server: Server, author: Member, members: readonly Member[], post: GroupPost): void {
+function requireAudience(server: Server, author: Member, post: GroupPost): Member[] {
   requireSeen(server, author.groupId, post.revision, 'audience');
-  const present = new Set(members.map(({ person }) => person));
+  const members = listMembers(server, author.groupId);
+  const readers = [...members, ...listInvited(server, author.groupId)];
+  const people = new Set(readers.map(({ person }) => person));
   const named = new Set(post.capsules.map(({ recipient }) => recipient));
-  const isWhole = post.kind === 'receipt' ? named.size <= 2 : named.size === present.size;
+  const isWhole = post.kind === 'receipt' ? named.size <= 2 : members.every(({ person }) => named.has(person));
   const isSound = named.size === post.capsules.length && named.has(author.person);
-  if (!isWhole || !isSound || ![...named].every(person => present.has(person))) throw changedGroup();
+  if (!isWhole || !isSound || ![...named].every(person => people.has(person))) throw changedGroup();
+  return readers;
 }
 
 function sentReply(server: Server, { groupId, person, membership }: Member, id: string): object {

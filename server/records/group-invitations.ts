@@ -1,7 +1,8 @@
 import { Refusal } from '../ground/refusal';
 import { randomHex } from '../ground/secret';
 import type { Server } from '../ground/server';
-import { countChange } from './groups';
+import { dropWaiting } from './group-messages';
+import { countChange, holdPlace } from './groups';
 
 export type Invitation = {
   readonly id: string;
@@ -29,13 +30,16 @@ export function invite(server: Server, groupId: string, inviter: string, invitee
   server
     .sql('INSERT OR IGNORE INTO group_invitations (id, group_id, inviter, invitee, created_at) VALUES (?, ?, ?, ?, ?)')
     .run(randomHex(32), groupId, inviter, invitee, server.now());
+  holdPlace(server, groupId, invitee);
   server.events.changed([inviter, invitee], 'groups');
 }
 
 export function settleInvitation(server: Server, invitation: Invitation, state: Invitation['state']): void {
   const { id, groupId, inviter, invitee } = invitation;
   server.sql('UPDATE group_invitations SET state = ? WHERE id = ?').run(state, id);
-  countChange(server, groupId, state === 'accepted' ? 'members' : 'settings');
+  // What was written meanwhile is sealed for them already, or lacks their key and is refused: nothing else need be sent anew.
+  countChange(server, groupId, 'settings');
+  if (state !== 'accepted') dropWaiting(server, groupId, invitee);
   server.events.changed([inviter, invitee], 'groups');
 }
 

@@ -107,7 +107,7 @@ function contentDigest(epoch: string, { kind, payload, capsules }: GroupPost): s
 }
 
 /** Puts a message into the histories of those whom its capsules name. The author's own devices find it there as well. */
-export function postToGroup(server: Server, author: Member, members: readonly Member[], post: GroupPost): void {
+export function postToGroup(server: Server, author: Member, readers: readonly Member[], post: GroupPost): void {
   const { sql } = server;
   const now = server.now();
   requireDiskRoom(server);
@@ -130,15 +130,23 @@ export function postToGroup(server: Server, author: Member, members: readonly Me
     'INSERT INTO group_rows (membership, seq, message, state, nonce, ciphertext) VALUES (?, ?, ?, ?, ?, ?)',
   );
   const reached: string[] = [];
-  for (const { membership, person } of members) {
+  for (const { membership, person, joinedAt } of readers) {
     const capsule = capsules.get(person);
     if (!capsule) continue;
     const { seq } = count.get(membership)!;
     const state = membership === author.membership ? TAKEN : WAITING;
     add.run(membership, seq, message, state, capsule.nonce, capsule.ciphertext);
-    reached.push(person);
+    if (joinedAt) reached.push(person);
   }
   server.events.changed(reached, 'groups');
+}
+
+/** Somebody doesn't join: what waits for them does so in vain. */
+export function dropWaiting({ sql }: Server, groupId: string, person: string): void {
+  sql(
+    `DELETE FROM group_rows WHERE membership IN (
+       SELECT membership FROM group_members WHERE group_id = ? AND person = ? AND state = 'invited')`,
+  ).run(groupId, person);
 }
 
 /** What a reply shows of a row before it takes the whole of it. */

@@ -23,7 +23,10 @@ export type Group = {
   readonly audience: number;
 };
 
-/** One stay in a group. Who leaves and returns begins another one, with another epoch, and never sees what was between. */
+/**
+ * One stay in a group. Who leaves and returns begins another one, with another epoch, and never sees what was between. It
+ * begins as "invited": what is written from then on waits for them, sealed for the stay that they begin by joining.
+ */
 export type Member = {
   readonly membership: number;
   readonly groupId: string;
@@ -32,6 +35,7 @@ export type Member = {
   readonly name: string;
   readonly color: number;
   readonly isAdmin: 0 | 1;
+  /** 0 as long as the person is only invited. */
   readonly joinedAt: number;
 };
 
@@ -98,8 +102,9 @@ const MOST_REMINDERS = 20;
 
 const GROUP = `SELECT id, title, description, purpose, photo, created_at AS createdAt, updated_at AS updatedAt, revision, settled,
   audience FROM group_chats WHERE id = ?`;
-const MEMBER = `SELECT membership, group_id AS groupId, person, epoch, name, color, is_admin AS isAdmin, joined_at AS joinedAt
-  FROM group_members WHERE state = 'active'`;
+const STAY = `SELECT membership, group_id AS groupId, person, epoch, name, color, is_admin AS isAdmin, joined_at AS joinedAt
+  FROM group_members`;
+const MEMBER = `${STAY} WHERE state = 'active'`;
 
 export function findGroup({ sql }: Server, id: string): Group | undefined {
   return sql<Group>(GROUP).get(id);
@@ -111,7 +116,12 @@ export function findMember({ sql }: Server, groupId: string, person: string): Me
 
 /** Everybody in a group, whoever is there for the longest time first. */
 export function listMembers({ sql }: Server, groupId: string): Member[] {
-  return sql<Member>(`${MEMBER} AND group_id = ? ORDER BY membership`).all(groupId);
+  return sql<Member>(`${MEMBER} AND group_id = ? ORDER BY joined_at, membership`).all(groupId);
+}
+
+/** The stays that begin once somebody accepts an invitation. One that was declined keeps its place for the next. */
+export function listInvited({ sql }: Server, groupId: string): Member[] {
+  return sql<Member>(`${STAY} WHERE state <> 'active' AND state = 'invited' AND group_id = ?`).all(groupId);
 }
 
 /**
@@ -162,17 +172,36 @@ export function countChange(server: Server, groupId: string, change: 'members' |
   );
 }
 
+/** Keeps a place for a person who is asked into a group. */
+export function holdPlace(server: Server, groupId: string, person: string): void {
+  server
+    .sql(
+      `INSERT INTO group_members (group_id, person, epoch, name, color, is_admin, joined_at, state)
+       SELECT @groupId, @person, @epoch, '', 0, 0, 0, 'invited' WHERE NOT EXISTS (
+         SELECT 1 FROM group_members WHERE group_id = @groupId AND person = @person AND state = 'invited')`,
+    )
+    .run({ groupId, person, epoch: randomHex(32) });
+}
+
 /** Lets a person in. Whoever calls it counts the change. */
 export function addMember(server: Server, groupId: string, person: string, isAdmin = false): void {
   const colors = new Set(listMembers(server, groupId).map(({ color }) => color));
   let color = 0;
   while (colors.has(color)) color++;
   server.sql('UPDATE group_members SET farewell = NULL WHERE person = ? AND group_id = ?').run(person, groupId);
+  const name = publishedName(server, person);
+  const { changes } = server
+    .sql(
+      `UPDATE group_members SET state = 'active', name = ?, color = ?, joined_at = ?
+       WHERE group_id = ? AND person = ? AND state = 'invited'`,
+    )
+    .run(name, color, server.now(), groupId, person);
+  if (changes > 0) return;
   server
     .sql(
       `INSERT INTO group_members (group_id, person, epoch, name, color, is_admin, joined_at) VALUES (?, ?, ?, ?, ?, ?, ?)`,
     )
-    .run(groupId, person, randomHex(32), publishedName(server, person), color, isAdmin ? 1 : 0, server.now());
+    .run(groupId, person, randomHex(32), name, color, isAdmin ? 1 : 0, server.now());
 }
 
 /** Ends stays in a group. Somebody who remains becomes its administrator, and without anybody the group is over. */
@@ -238,6 +267,7 @@ export function leaveAllGroups(server: Server, person: string): void {
     if (member) endMemberships(server, groupId, [member], 'left');
     else countChange(server, groupId, 'settings');
   }
+  sql(`DELETE FROM group_members WHERE person = ? AND state = 'invited'`).run(person);
   sql('UPDATE group_members SET farewell = NULL WHERE person = ?').run(person);
 }
 
@@ -302,12 +332,16 @@ function presentGroup(server: Server, viewer: Member): object {
         }),
     };
   });
+  const places = new Map(listInvited(server, id).map(({ person, epoch }) => [person, epoch]));
   const pendingMembers = sql<{ publicKey: string; invitedAt: number }>(
     `SELECT invitee AS publicKey, created_at AS invitedAt FROM group_invitations
      WHERE group_id = ? AND state = 'pending' ORDER BY rowid`,
   )
     .all(id)
-    .map(({ publicKey, invitedAt }) => ({ publicKey, name: publishedName(server, publicKey), invitedAt }));
+    .map(({ publicKey, invitedAt }) => {
+      const epoch = places.get(publicKey);
+      return { publicKey, name: publishedName(server, publicKey), invitedAt, ...(epoch && { epoch }) };
+    });
   // Who came later isn't told who left before.
   const membershipNotices = sql(
     `SELECT epoch AS id, state AS kind, name, ended_at AS time FROM group_members

@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto';
-import { parseGroup } from '@/model/messages/groups/group-record';
+import { invitedTo, parseGroup } from '@/model/messages/groups/group-record';
 import { createGroupWire, decodeGroupArchive, type GroupWireKind } from '@/model/messages/groups/group-wire';
 import { type Answer, randomHex, type TestPerson } from './test-person';
 
@@ -58,11 +58,12 @@ export async function sealForGroup(
     group,
   }: { kind?: GroupWireKind; data?: object; group?: Awaited<ReturnType<typeof groupOf>> } = {},
 ) {
-  const { revision, members } = group ?? (await groupOf(sender, groupId));
-  const { epoch } = members.find(({ publicKey }) => publicKey === sender.key)!;
-  const request = { groupId, revision, epoch, kind, messageId: randomHex(32), time: Date.now(), members };
+  const known = group ?? (await groupOf(sender, groupId));
+  const { revision } = known;
+  const { epoch } = known.members.find(({ publicKey }) => publicKey === sender.key)!;
+  const head = { groupId, revision, epoch, kind, messageId: randomHex(32), time: Date.now() };
   const wire = await createGroupWire(
-    { ...request, data: { text, ...data } },
+    { ...head, members: known.members, invited: invitedTo(known), data: { text, ...data } },
     identityOf(sender),
     length => randomBytes(length),
     sha256,

@@ -12,6 +12,8 @@ type Sender<Message> = {
   compare(one: Message, other: Message): number;
   /** Whether an own message of the history waits to be sent. */
   isWaiting(id: string): boolean;
+  /** What people read of why one waits, if that isn't always `failure`, which its last attempt has told. */
+  reasonOf?(id: string, failure: string | undefined): string | undefined;
   /** Another message waits, another one is being sent, or something has failed. */
   changed(): void;
   /** Begins what is due. */
@@ -107,7 +109,9 @@ export class Departures<Message extends Row = Row> {
   errorOf(id: string): string | undefined {
     const staged = this.texts.error(id);
     if (staged !== undefined || this.isSending(id)) return staged;
-    return this.sender.isWaiting(id) ? this.errors.get(id) : undefined;
+    if (!this.sender.isWaiting(id)) return undefined;
+    const failure = this.errors.get(id);
+    return this.sender.reasonOf ? this.sender.reasonOf(id, failure) : failure;
   }
 }
 

@@ -1,5 +1,6 @@
 import { encodeUtf8 } from '@/core/crypto/codecs';
 import type { Contact } from '@/model/contacts/contact-record';
+import { type GroupPeople, groupAudience } from '@/model/messages/groups/group-record';
 
 const MOST_CONTACTS = 30;
 const MOST_GROUPS = 50;
@@ -12,17 +13,16 @@ type ShareContact = Pick<Contact, 'publicKey' | 'photo' | 'profilePhoto'>;
 
 type Member = { readonly publicKey: string; readonly epoch: string };
 
-export type ShareGroup = {
+export type ShareGroup = GroupPeople & {
   readonly id: string;
   readonly title: string;
   readonly revision: number;
-  readonly members: readonly Member[];
   readonly state: string;
   readonly purpose?: unknown;
   readonly photo?: string | undefined;
 };
 
-type GroupRow = Pick<ShareGroup, 'id' | 'title' | 'revision' | 'members'>;
+type GroupRow = Pick<ShareGroup, 'id' | 'title' | 'revision'> & { readonly members: readonly Member[] };
 type AvatarRow = { readonly kind: 'peer' | 'group'; readonly id: string; readonly photo: string };
 
 export type ShareSnapshot = { readonly groups: readonly GroupRow[]; readonly avatars: readonly AvatarRow[] };
@@ -45,7 +45,12 @@ export function createSystemShareSnapshot() {
     const isSame =
       held?.members === members && held.row.id === id && held.row.title === title && held.row.revision === revision;
     if (isSame) return held;
-    const row = { id, title, revision, members: members.map(({ publicKey, epoch }) => ({ publicKey, epoch })) };
+    const row = {
+      id,
+      title,
+      revision,
+      members: groupAudience(group).map(({ publicKey, epoch }) => ({ publicKey, epoch })),
+    };
     const fresh = { row, bytes: encodeUtf8(JSON.stringify(row)).length, members };
     known.set(group, fresh);
     return fresh;

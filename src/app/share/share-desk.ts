@@ -9,7 +9,7 @@ import { type NotePicked, type PickedForChat, pickedMediaSender, sendPicked, wit
 import { type NoteStory, publishLeft, type StoryNote } from '@/chat/stories/story-job';
 import { pendingAttachmentJobs, watchAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import { contactBook } from '@/model/contacts/contact-book';
-import { groupId } from '@/model/messages/groups/group-record';
+import { groupAudience, groupId } from '@/model/messages/groups/group-record';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { files } from '@/platform/files';
 import { newCacheFile } from '@/platform/new-cache-file';
@@ -70,7 +70,7 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
   async function begin(share: Share, chat: OpenChat): Promise<void> {
     const left = share.items.filter(item => !isThere(chat, item, share.since!));
     if (left.length < share.items.length) await forget(share.items.filter(item => !left.includes(item)));
-    if (share.audience && chat.summary?.members.some(({ epoch }) => !share.audience!.includes(epoch))) {
+    if (share.audience && epochsOf(chat)?.some(epoch => !share.audience!.includes(epoch))) {
       // It wasn't meant for those who have come since: the user chooses anew.
       return change(known => known.map(each => (each.id === share.id ? { id: each.id, items: each.items } : each)));
     }
@@ -151,7 +151,7 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
 
   async function noteSent(...[chat, picked, options]: Parameters<NotePicked>): ReturnType<NotePicked> {
     const id = newId();
-    const audience = chat.summary?.members.map(({ epoch }) => epoch);
+    const audience = epochsOf(chat);
     const to = chat.peer ?? chat.summary!.id;
     const sent = await noteFiles({ id, to, since: sharedTime(), isPicked: true, options, audience }, picked);
     if (!sent) return;
@@ -248,6 +248,11 @@ async function keptCopy({ uri, name, cleanCopy }: PickedFile): Promise<string | 
     await discardPicked(copy);
     return undefined;
   }
+}
+
+/** The stays of those who get what is sent to a group now. */
+function epochsOf({ summary }: OpenChat): string[] | undefined {
+  return summary && groupAudience(summary).map(({ epoch }) => epoch);
 }
 
 /** A group clears away first what an earlier run has left of its videos. */

@@ -11,7 +11,7 @@ async function textsOf(phone: GroupPhone, groupId: string): Promise<string> {
     .join();
 }
 
-test('three people write in a group, one with a slow clock, and each sees what was written in their time', async () => {
+test('three people write in a group, one with a slow clock, and each sees what was written since they were asked in', async () => {
   const { phones } = await startFriends();
   const [anna, boris, vera] = phones;
   const id = await groupOfPhones([anna, boris]);
@@ -19,6 +19,7 @@ test('three people write in a group, one with a slow clock, and each sees what w
   await vi.waitFor(async () => expect(await textsOf(boris, id)).toBe('one'), 10_000);
 
   await anna.groups.add(id, [{ publicKey: vera.key, name: 'Vera' }]);
+  await (await anna.chat(id)).sendText('welcome');
   await vera.decide(id);
   await Promise.all(phones.map(phone => phone.refresh()));
   const now = Date.now;
@@ -26,7 +27,11 @@ test('three people write in a group, one with a slow clock, and each sees what w
   await (await boris.chat(id)).sendText('two');
   slow.mockRestore();
   await vi.waitFor(async () => {
-    expect(await Promise.all(phones.map(phone => textsOf(phone, id)))).toEqual(['one,two', 'one,two', 'two']);
+    expect(await Promise.all(phones.map(phone => textsOf(phone, id)))).toEqual([
+      'one,welcome,two',
+      'one,welcome,two',
+      'welcome,two',
+    ]);
   }, 10_000);
 }, 120_000);
 

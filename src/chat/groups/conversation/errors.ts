@@ -6,12 +6,16 @@ export class GroupProtocolError extends SecureChatRejectedError {
   override name = 'GroupProtocolError';
 }
 
+/** Stands above the button that sends it to them. */
+export const AUDIENCE_CHANGED =
+  'Состав чата изменился. То, что ждёт отправки, ещё никто не получил. Отправить всё нынешним участникам?';
+
 /** The message was written for other people than those who would get it now. */
 export class GroupAudienceChangedError extends Error {
   override name = 'GroupAudienceChangedError';
 
   constructor() {
-    super('Состав чата изменился. Старое сообщение не отправлено новым участникам. Отправьте его заново.');
+    super(AUDIENCE_CHANGED);
   }
 }
 

@@ -123,7 +123,7 @@ async function openShare(
   const attachment = kind === 'attachment' ? parseAttachment(data.attachment) : undefined;
   const text = attachment ? attachmentLabel(attachment) : parseTextMessage(data).text;
   const content = { ...groupMessageOptions(data), ...(attachment && { attachment }), text };
-  const message = newMessage(chat, content, { id, time, ...audienceOf(target.members ?? [], publicKey) });
+  const message = newMessage(chat, content, { id, time, ...audienceOf({ members: target.members ?? [] }, publicKey) });
   const deliveries = capsules.map(({ recipient, nonce, ciphertext }): GroupCapsule => {
     const recipientEpoch = epochOf(job, recipient);
     if (recipientEpoch === undefined) throw new Error(DAMAGED);

@@ -4,20 +4,27 @@ import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupOutboxRecord } from './wire-records';
 
 export const audienceCheckOperations = {
-  /** Both fail with `GroupAudienceChangedError`. Who has left since does not matter; who has come does. */
-  assertOriginalAudience(
+  /** Whether a message was written for all who are in the group now. Who has left since does not matter; who has come does. */
+  hasOriginalAudience(
     this: GroupConversation,
     { recipientEpochs }: Pick<GroupMessage, 'recipientEpochs'>,
     stored?: GroupOutboxRecord,
-  ): void {
+  ): boolean {
     const { publicKey, summary } = this;
     const sealedFor = stored?.deliveries.map(({ recipient, epoch }) => [recipient, epoch] as const);
     const epochs = new Map(recipientEpochs ? Object.entries(recipientEpochs) : sealedFor);
     const isKnown = recipientEpochs !== undefined || sealedFor !== undefined;
     const others = summary.members.filter(member => member.publicKey !== publicKey);
-    if (!isKnown || !others.every(member => epochs.get(member.publicKey) === member.epoch)) {
-      throw new GroupAudienceChangedError();
-    }
+    return isKnown && others.every(member => epochs.get(member.publicKey) === member.epoch);
+  },
+
+  /** Both fail with `GroupAudienceChangedError`. */
+  assertOriginalAudience(
+    this: GroupConversation,
+    message: Pick<GroupMessage, 'recipientEpochs'>,
+    stored?: GroupOutboxRecord,
+  ): void {
+    if (!this.hasOriginalAudience(message, stored)) throw new GroupAudienceChangedError();
   },
 
   assertWireAudience(this: GroupConversation, message: GroupMessage, wire: GroupOutboxRecord): void {

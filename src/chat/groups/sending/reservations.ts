@@ -1,5 +1,5 @@
 import { hex } from '@/core/crypto/codecs';
-import type { GroupMember } from '@/model/messages/groups/group-record';
+import { type GroupPeople, groupAudience } from '@/model/messages/groups/group-record';
 import { laneOf, type SendLane } from '../../message-send-queue';
 import { type OutgoingIntent, timeAfter } from '../../outgoing-intent';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -20,7 +20,7 @@ export const reservationsOperations = {
     const id = preset?.id ?? hex(hub.random(16));
     const time = preset?.time ?? timeAfter(lastIntentTime, this.messages.at(-1)?.time);
     this.lastIntentTime = preset?.time === undefined ? time : Math.max(lastIntentTime, time);
-    const { recipients, recipientEpochs } = { ...audienceOf(this.summary.members, publicKey), ...preset };
+    const { recipients, recipientEpochs } = { ...audienceOf(this.summary, publicKey), ...preset };
 
     const state: GroupOutgoingState = {
       id,
@@ -99,9 +99,9 @@ export const reservationsOperations = {
   },
 };
 
-/** Whom a message of the own profile is for, when these are the members. */
-export function audienceOf(members: readonly Pick<GroupMember, 'publicKey' | 'epoch'>[], ownKey: string) {
-  const others = members.filter(member => member.publicKey !== ownKey);
+/** Whom a message of the own profile is for, when these are the people of the group. */
+export function audienceOf(group: GroupPeople, ownKey: string) {
+  const others = groupAudience(group).filter(member => member.publicKey !== ownKey);
   return {
     recipients: others.map(member => member.publicKey),
     recipientEpochs: Object.fromEntries(others.map(member => [member.publicKey, member.epoch])),

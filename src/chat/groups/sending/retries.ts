@@ -1,12 +1,15 @@
 import { pauseLeft } from '@/basics/pause';
-import { mergeGroupMessages } from '@/model/messages/groups/group-merge';
+import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
+import type { GroupMessage } from '@/model/messages/message-records';
 import { statusOf } from '@/net/api/client/request-errors';
 import { LONGEST_PAUSE_MS, laneOf } from '../../message-send-queue';
 import { endPauses } from '../../network-return';
 import { errorText, GroupAudienceChangedError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupHistoryRecord } from '../conversation/history-record';
+import { audienceOf } from './reservations';
 import { transmit } from './transmit';
-import { findOwnMessage, isWaiting, waitingMessages } from './waiting-messages';
+import { findOwnMessage, isWaiting, waitingMessages, writtenForOthers } from './waiting-messages';
 
 /** The server will never take this message. */
 const GONE = 410;
@@ -14,7 +17,7 @@ const GONE = 410;
 const told = new WeakMap<GroupConversation, { readonly id: string; readonly text: string }>();
 
 export const retriesOperations = {
-  /** Joins the attempt that is running, or starts one. */
+  /** Joins the attempt that is running, or starts one. One that waits for the user then is for the members of now. */
   retry(this: GroupConversation, id: string): Promise<void> {
     if (this.deletingMedia.has(id)) return Promise.reject(new Error('Отправка отменена.'));
     return this.departures.attempt(id, () => sendInTurn(this, id));
@@ -59,6 +62,8 @@ function isStillWaiting(chat: GroupConversation, id: string): boolean {
 async function sendInTurn(chat: GroupConversation, id: string): Promise<void> {
   const { departures, hub } = chat;
   try {
+    const asked = findOwnMessage(chat, id);
+    if (asked?.retryBlocked) await addressAnew(chat, asked);
     await departures.queue.run(id, laneOf(findOwnMessage(chat, id) ?? {}), async (signal, release) => {
       await transmit(chat, id, signal, release);
       const message = findOwnMessage(chat, id);
@@ -72,6 +77,30 @@ async function sendInTurn(chat: GroupConversation, id: string): Promise<void> {
     }
     throw failure;
   }
+}
+
+/** The user wants the members of now to have what was refused. */
+async function addressAnew(chat: GroupConversation, message: GroupMessage): Promise<void> {
+  const forOthers = writtenForOthers(chat);
+  const asked = forOthers.includes(message) ? forOthers : [message];
+  // What was sealed for those of then is not sent again.
+  for (const one of asked) await chat.removeOutbox(one);
+  const audience = { ...audienceOf(chat.summary, chat.publicKey), retryBlocked: false };
+  const anew = (record: GroupHistoryRecord) => {
+    const waiting = asked.flatMap(one => findGroupMessage(record.messages, one) ?? []).filter(isWaiting);
+    const messages = mergeGroupMessages(
+      record.messages,
+      waiting.map(one => ({ ...one, ...audience })),
+    );
+    return { ...record, messages };
+  };
+  await chat.serial(() => chat.change(anew));
+  for (const { id } of asked) {
+    chat.departures.errors.delete(id);
+    chat.departures.pauses.delete(id);
+  }
+  // The user was asked below the last one: the others go first.
+  chat.kickPending();
 }
 
 /** Nobody can do anything about a message that is deleted, or has left after all. */

@@ -3,6 +3,7 @@ import { device, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { decodeGroupArchive } from '@/model/messages/groups/group-wire';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { ComposerSubmission } from '../../outgoing-intent';
+import { AUDIENCE_CHANGED } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import {
   groupOf,
@@ -144,24 +145,46 @@ test('after somebody left the message is sealed anew, for those who are still th
   expect(chat.messages).toMatchObject([{ status: 'queued', recipients: [boris.publicKey] }]);
 });
 
-test('nobody reads what was written before they came: the message waits for the user, also after a restart', async () => {
+test('what was written while somebody was invited is for them as well, and nothing from before', async () => {
+  const { chat, server, bodies } = await start();
+  const pendingMembers = [{ publicKey: dora.publicKey, name: 'Dora', invitedAt: 1, epoch: idOf(4) }];
+  // The message was written, and has not left, when the invitation becomes known.
+  server.answers[SEND] = () => {
+    server.groups = [{ ...group, revision: 2, pendingMembers }];
+    accepting(server);
+    throw refusal(409);
+  };
+  await chat.sendText('Before');
+  await chat.sendText('Since');
+  const readers = bodies().map(({ capsules }) => capsules.length);
+  expect(readers).toEqual([3, 3, 4]);
+  expect(await readAs(dora, bodies()[2]!, 4)).toMatchObject({ text: 'Since' });
+});
+
+test('nobody reads what was written before they came, unless its author says so, once for all that waits', async () => {
   const { hub, chat, server, bodies } = await start();
   server.groups = [{ ...groupOf([anna, boris, clara, dora]), revision: 2 }];
-  await expect(chat.sendText('Hello')).rejects.toThrow('Состав чата изменился.');
-  expect(chat.messages).toMatchObject([{ status: 'pending', retryBlocked: true }]);
+  const texts = ['Hello', 'How are you?'];
+  for (const sent of await Promise.allSettled(texts.map(text => chat.sendText(text)))) {
+    expect(sent).toMatchObject({ reason: { message: AUDIENCE_CHANGED } });
+  }
   hub.close();
   const next = await newHub(server.client);
   await next.initialize();
   const reopened = next.conversations.get(group.id)!;
-  await reopened.sendText('Hello again');
-  expect(bodies().map(({ revision }) => revision)).toEqual([1, 2]);
-  expect(await readAs(dora, bodies()[1]!, 4)).toMatchObject({ text: 'Hello again' });
-  // Sent again by hand it comes to the same end.
-  await expect(reopened.retry(reopened.messages[0]!.id)).rejects.toThrow('Состав чата изменился.');
-  expect(own(reopened)).toEqual([
-    ['Hello', 'pending'],
-    ['Hello again', 'queued'],
-  ]);
+  await reopened.sendText('Next');
+  expect(own(reopened)).toEqual([...texts.map(text => [text, 'pending']), ['Next', 'queued']]);
+  const ids = reopened.messages.map(({ id }) => id);
+  expect(ids.map(id => reopened.outgoingError(id))).toEqual([undefined, AUDIENCE_CHANGED, undefined]);
+
+  await reopened.retry(ids[1]!);
+  await vi.waitFor(() => expect(own(reopened)).toEqual([...texts, 'Next'].map(text => [text, 'queued'])));
+  const read = await Promise.all(
+    bodies()
+      .slice(-2)
+      .map(body => readAs(dora, body, 4)),
+  );
+  expect(read.map(({ text }) => text)).toEqual(texts);
 });
 
 test('a text of the composer shows before anything is written, and comes back when the app was killed', async () => {

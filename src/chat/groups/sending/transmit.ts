@@ -91,7 +91,9 @@ async function keepSent(
   reply: GroupSendReply,
   signal: AbortSignal,
 ): Promise<void> {
-  const recipients = wire.deliveries.map(({ recipient }) => recipient).filter(key => key !== chat.publicKey);
+  // Nobody waits for those who are only invited.
+  const others = new Set(chat.summary.members.map(({ publicKey }) => publicKey).filter(key => key !== chat.publicKey));
+  const recipients = wire.deliveries.map(({ recipient }) => recipient).filter(key => others.has(key));
   const remote = wire.format === 2 ? { remote: remoteOf(chat, wire, reply) } : {};
   await chat.serial(async () => {
     chat.assertSending(signal);
@@ -141,7 +143,7 @@ async function rebuildWire(
   await chat.hub.syncGroups();
   chat.assertSending(signal);
   chat.assertOriginalAudience(message, refused);
-  const fresh = (await chat.packetWire(kind, messageId, time, data)) as GroupOutboxRecord;
+  const fresh = (await chat.packetWire(kind, messageId, time, data, message.recipientEpochs)) as GroupOutboxRecord;
   if (notify === false) fresh.notify = notify;
   if (refused.format === 2 && fresh.format === 2 && refused.file) fresh.file = refused.file;
   return replaceWire(chat, refused, fresh);

@@ -2,6 +2,7 @@ import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { compareGroupMessages } from '@/model/messages/groups/group-messages';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import type { GroupMessage } from '@/model/messages/message-records';
+import { AUDIENCE_CHANGED } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 
 /** The own messages that wait to be sent, the oldest first, for one state of the history. */
@@ -26,6 +27,20 @@ export function waitingMessages(chat: GroupConversation): WaitingMessages {
   const left = list.filter(message => findGroupMessage(messages, message) === message);
   chat.waiting = { source: messages, list: [...left, ...own.filter(isWaiting)].sort(compareGroupMessages) };
   return chat.waiting;
+}
+
+/** What was written for others than the members of now. The user is asked once for all of it, below the last one. */
+export function writtenForOthers(chat: GroupConversation): readonly GroupMessage[] {
+  return waitingMessages(chat).list.filter(message => message.retryBlocked && !chat.hasOriginalAudience(message));
+}
+
+/** What people read below a message that waits. */
+export function reasonOf(chat: GroupConversation, id: string, failure: string | undefined): string | undefined {
+  const message = findOwnMessage(chat, id);
+  if (!message?.retryBlocked) return failure;
+  const forOthers = writtenForOthers(chat);
+  if (!forOthers.includes(message)) return failure ?? 'Не доставлено';
+  return message === forOthers.at(-1) ? AUDIENCE_CHANGED : undefined;
 }
 
 export function findOwnMessage(

@@ -3,6 +3,7 @@ import { decodeBase64, hex } from '@/core/crypto/codecs';
 import { seal } from '@/core/crypto/sealed-packets';
 import { partCount } from '@/core/formats/attachment-limits';
 import { groupMessageOptions } from '@/model/messages/groups/group-messages';
+import { invitedTo, type Stay } from '@/model/messages/groups/group-record';
 import { createGroupWire, type GroupWireKind } from '@/model/messages/groups/group-wire';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { LegacyWriteContext } from '@/net/api/fence/legacy-write-context';
@@ -32,13 +33,14 @@ export const wireOperations = {
     this.assertOpen();
   },
 
-  /** Seals a message or control for the members of this moment. */
+  /** Seals a message or control for those who are in the group, or invited. `meant`, by epoch: for nobody else. */
   async packetWire(
     this: GroupConversation,
     kind: GroupWireKind | GroupControlKind,
     messageId: string,
     time: number,
     data: UnknownRecord,
+    meant?: GroupMessage['recipientEpochs'],
     reservation?: GroupVideoReservation,
   ): Promise<GroupPacket> {
     const { hub, epoch } = this;
@@ -51,9 +53,13 @@ export const wireOperations = {
     }
     if (kind === 'delete') throw new Error('Защита общего чата ещё не включена.');
     await this.assertLegacyWritable(isStaged);
-    const { id: groupId, revision, members } = this.summary;
     if (hub.protocol === 1) return olderWire(this, kind, messageId, time, data);
+    const { id: groupId, revision } = this.summary;
     if (reservation && reservation.revision !== revision) throw new GroupRevisedError();
+    const isMeant = ({ publicKey, epoch }: Stay) =>
+      !meant || publicKey === this.publicKey || meant[publicKey] === epoch;
+    const members = this.summary.members.filter(isMeant);
+    const invited = invitedTo(this.summary).filter(isMeant);
     return createGroupWire(
       {
         groupId,
@@ -64,6 +70,7 @@ export const wireOperations = {
         time,
         data,
         members,
+        invited,
         ...(reservation && { videoReservation: reservation }),
       },
       hub.identity,
@@ -75,7 +82,7 @@ export const wireOperations = {
   /** What is sent for an own message: built once, and the same at every attempt. */
   async stableWire(this: GroupConversation, message: GroupMessage, signal?: AbortSignal): Promise<GroupOutboxRecord> {
     const { hub, videoReservations } = this;
-    const { id, time, text, attachment, voice } = message;
+    const { id, time, text, attachment, voice, recipientEpochs } = message;
     await this.assertLegacyWritable(this.stagesArchiveText(message));
     this.assertSending(signal);
     const options = groupMessageOptions(message);
@@ -92,7 +99,8 @@ export const wireOperations = {
     const content = attachment ? { attachment } : voice ? await voiceContent(this, message, signal) : { text };
     this.assertSending(signal);
     const reservation = attachment && videoReservations.get(id);
-    const wire = (await this.packetWire(kind, id, time, { ...content, ...options }, reservation)) as GroupOutboxRecord;
+    const data = { ...content, ...options };
+    const wire = (await this.packetWire(kind, id, time, data, recipientEpochs, reservation)) as GroupOutboxRecord;
     this.assertSending(signal);
     if (this.isSilentActivity(message)) wire.notify = false;
     const file = attachment ?? voice;

@@ -40,7 +40,13 @@ export type GroupMember = {
   cover?: ProfileCover;
 };
 
-export type PendingGroupMember = { publicKey: string; name: string; invitedAt: number };
+export type PendingGroupMember = {
+  publicKey: string;
+  name: string;
+  invitedAt: number;
+  /** Of the membership that begins when they join. Earlier servers don't say it. */
+  epoch?: string;
+};
 
 export type MembershipNotice = { id: string; kind: 'left' | 'removed'; name: string; time: number };
 
@@ -90,6 +96,22 @@ export function groupKey(value: unknown): value is string {
 export function memberEpoch({ members }: Pick<Group, 'members'>, publicKey: string): string | undefined {
   return members.find(member => member.publicKey === publicKey)?.epoch;
 }
+
+/** A person in one membership, which a message is sealed for. */
+export type Stay = Pick<GroupMember, 'publicKey' | 'epoch'>;
+
+export type GroupPeople = {
+  readonly members: readonly Stay[];
+  readonly pendingMembers?: readonly (Pick<Stay, 'publicKey'> & Partial<Stay>)[];
+};
+
+/** Who gets what is written now with their joining. */
+export function invitedTo({ pendingMembers = [] }: GroupPeople): Stay[] {
+  return pendingMembers.flatMap(({ publicKey, epoch }) => (epoch ? { publicKey, epoch } : []));
+}
+
+/** Whom a message of now is for. */
+export const groupAudience = (group: GroupPeople): readonly Stay[] => [...group.members, ...invitedTo(group)];
 
 /** The own part in the group goes on, and isn't about to end either. */
 export function isGroupActive({ state, secureLifecycle }: Pick<Group, 'state' | 'secureLifecycle'>): boolean {
@@ -237,12 +259,14 @@ function parsePendingMember(value: unknown, keys: Set<unknown>): PendingGroupMem
     !groupKey(value.publicKey) ||
     keys.has(value.publicKey) ||
     !isTextWithin(value.name, 0, NAME_LIMIT) ||
-    !isTime(value.invitedAt)
+    !isTime(value.invitedAt) ||
+    !(value.epoch === undefined || groupId(value.epoch))
   ) {
     throw new Error(WRONG_MEMBERS);
   }
   keys.add(value.publicKey);
-  return { publicKey: value.publicKey, name: shownName(value.name), invitedAt: value.invitedAt };
+  const { publicKey, name, invitedAt, epoch } = value;
+  return { publicKey, name: shownName(name), invitedAt, ...(epoch !== undefined && { epoch }) };
 }
 
 function isNotice(value: unknown): value is MembershipNotice {

@@ -42,6 +42,8 @@ export type GroupWireRequest = {
   time: number;
   data: UnknownRecord;
   members: readonly Pick<GroupMember, 'publicKey' | 'epoch'>[];
+  /** They can read it once they join. Until then nobody waits for them to have got it. */
+  invited?: readonly Pick<GroupMember, 'publicKey' | 'epoch'>[];
   /** The wire id and key under which parts of a streaming video were sealed before. */
   videoReservation?: { id: string; key: string };
 };
@@ -97,7 +99,7 @@ export async function createGroupWire(
   random: RandomSource,
   digest: Digest,
 ): Promise<GroupWire> {
-  const { revision, epoch: senderEpoch, kind, messageId, time, data, members } = request;
+  const { revision, epoch: senderEpoch, kind, messageId, time, data, members, invited = [] } = request;
   const own = identity.publicKey;
   const id = request.videoReservation?.id ?? hex(random(16));
   const payloadKey = request.videoReservation?.key ?? hex(random(32));
@@ -109,7 +111,7 @@ export async function createGroupWire(
   const audience =
     kind === 'receipt'
       ? members.filter(({ publicKey }) => publicKey === own || publicKey === data.targetAuthor)
-      : members;
+      : [...members, ...invited];
   const deliveries = audience.map(({ publicKey, epoch }): GroupCapsule => {
     const capsule: PeerPacket = {
       v: 1,

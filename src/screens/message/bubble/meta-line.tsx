@@ -77,8 +77,8 @@ export function MessageState({
     );
   }
   const { status, readAt } = album ? albumMessageStatus(album) : message;
-  // Nobody else was in the group yet: it counts as done with, and has reached nobody.
-  const isForNobody = 'recipients' in message && message.recipients?.length === 0;
+  // Nobody else was in the group yet: it counts as done with, and has reached nobody until somebody says so.
+  const isForNobody = 'recipients' in message && message.recipients?.length === 0 && readAt === undefined;
   return (
     <MessageReceipt
       status={isForNobody && status === 'delivered' ? 'sent' : (status as AnyMessage['status'])}
