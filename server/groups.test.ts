@@ -120,7 +120,7 @@ it('who came later sees nothing from before, and who has gone nothing from after
   const [{ id }] = (await vera.get('/api/groups/invitations')).body.items;
   await vera.post('/api/groups/invitations/decision', { id, accept: false });
   await invite();
-  await sendToGroup(anna, groupId, 'welcome');
+  const welcome = await sendToGroup(anna, groupId, 'welcome');
   await join(vera, groupId);
   // A message for those who were there before is sealed anew, and so is one for a stay that is over.
   const late = await sealForGroup(anna, groupId, 'stale', { group: first });
@@ -135,8 +135,13 @@ it('who came later sees nothing from before, and who has gone nothing from after
   expect((await vera.post('/api/groups/history/status', about)).body.items).toEqual([]);
   expect((await vera.post('/api/groups/history/readers', about)).body.readers).toEqual([]);
 
+  const items = [{ sender: anna.key, id: welcome.id }];
+  await vera.post('/api/groups/history/read', { groupId, epoch, items });
   const { revision } = await groupOf(anna, groupId);
   await changeGroup(anna, groupId, 'members/remove', { publicKey: boris.key });
+  // Nobody waits for the reading of those who have gone.
+  const status = await anna.post('/api/groups/history/status', { groupId, epoch: first.members[0]!.epoch, items });
+  expect(status.body.items).toMatchObject([{ allRead: true, recipientCount: 1 }]);
   await changeGroup(anna, groupId, 'update', { title: 'Without Boris' });
   await sendToGroup(anna, groupId, 'after');
   expect(await inboxOf(boris)).toEqual([]);
@@ -160,7 +165,8 @@ it('who came later sees nothing from before, and who has gone nothing from after
   await sendToGroup(anna, groupId, 'again');
   expect(await textsIn(boris, (await history(boris, groupId)).items)).toEqual(['again']);
   expect((await boris.post('/api/groups/history/readers', closed)).status).toBe(409);
-  expect((await groupOf(boris, groupId)).membershipNotices).toEqual([]);
+  // Who came later isn't told who left before, and nobody that somebody has left who is there.
+  for (const person of [boris, vera]) expect((await groupOf(person, groupId)).membershipNotices).toEqual([]);
 });
 
 it('a message arrives once at everybody, whatever is repeated', async () => {

@@ -113,11 +113,11 @@ export const groupDeletions: Area = {
   },
 };
 
-/** Of those who were there when it was sent, its author aside. */
+/** Of those for whom it was sent, its author aside. Who has gone, or hasn't come, counts only if they have read it. */
 function countReaders({ sql }: Server, message: number): { recipientCount: number; readCount: number } {
   return sql<{ recipientCount: number; readCount: number }>(
-    `SELECT COUNT(*) AS recipientCount, COUNT(read_at) AS readCount FROM group_rows
-     WHERE message = @message AND membership <> (SELECT author FROM group_messages WHERE message = @message)`,
+    `SELECT COUNT(*) AS recipientCount, COUNT(read_at) AS readCount FROM group_rows JOIN group_members USING (membership)
+     WHERE message = @message AND (group_members.state = 'active' OR read_at IS NOT NULL) AND membership <> (SELECT author FROM group_messages WHERE message = @message)`,
   ).get({ message })!;
 }
 

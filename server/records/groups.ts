@@ -42,6 +42,8 @@ export type Member = {
 /*
  * `farewell` is the group as a former member last sees it: nothing that changes later reaches them. A membership stays as
  * long as something names it: what was sent keeps the name and colour of its author.
+ *
+ * Whoever looks for some of `former_members` also says "state <> 'active'": else its index isn't used.
  */
 export const groupTables = `
   CREATE TABLE IF NOT EXISTS group_chats (
@@ -342,10 +344,12 @@ function presentGroup(server: Server, viewer: Member): object {
       const epoch = places.get(publicKey);
       return { publicKey, name: publishedName(server, publicKey), invitedAt, ...(epoch && { epoch }) };
     });
-  // Who came later isn't told who left before.
+  // Who came later isn't told who left before. Of who has come back nothing is told.
   const membershipNotices = sql(
-    `SELECT epoch AS id, state AS kind, name, ended_at AS time FROM group_members
-     WHERE group_id = ? AND state IN ('left', 'removed') AND ended_at >= ? ORDER BY ended_at DESC LIMIT ${MOST_NOTICES}`,
+    `SELECT epoch AS id, state AS kind, name, ended_at AS time FROM group_members AS gone
+     WHERE group_id = ? AND state <> 'active' AND state IN ('left', 'removed') AND ended_at >= ? AND NOT EXISTS (
+       SELECT 1 FROM group_members WHERE group_id = gone.group_id AND person = gone.person AND state = 'active')
+     ORDER BY ended_at DESC LIMIT ${MOST_NOTICES}`,
   ).all(id, Math.max(viewer.joinedAt, now() - NOTICE_MS));
   // The pictures themselves are large, and fetched one by one.
   const picture = sql<{ revision: number; isThere: 0 | 1 }>(
