@@ -85,6 +85,12 @@ test('shows the groups that can be opened, with what was said there last', async
   expect(rows()).toEqual([expect.stringMatching(/1.*Hello/)]);
   await say(2, { sharedContact: { name: 'Vera', publicKey: 'a'.repeat(64) } });
   expect(rows()).toEqual([expect.stringMatching(/2.*Контакт: Vera/)]);
+  // A clock stands before what hasn't left.
+  const clocks = () => document.querySelectorAll('[aria-label^="Открыть общий чат"] svg').length;
+  expect(clocks()).toBe(0);
+  const unsent = messageOf(3, anna, 1, { from: 'me', status: 'pending', retryBlocked: true });
+  await act(() => chat.commit([unsent]));
+  expect(clocks()).toBe(1);
 
   await type('Поиск общих чатов', 'ЕЛ');
   expect(rows()).toHaveLength(1);

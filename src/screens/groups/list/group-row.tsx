@@ -9,6 +9,7 @@ import type { Group } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { clockTime } from '@/screens/message/bubble/meta-line';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
+import { Icon } from '@/ui/kit/icons/icon';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { CountBadge } from '@/ui/kit/text/count-badge';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -49,9 +50,12 @@ export const GroupRow = memo(function GroupRow({ group, onOpen, isExample }: Gro
         <SectionText numberOfLines={1} style={[styles.title, { color: colors.ink }]}>
           {title}
         </SectionText>
-        <SectionText numberOfLines={1} style={[styles.line, { color: colors.muted }]}>
-          {secondLine(group, last)}
-        </SectionText>
+        <View style={styles.said}>
+          {last?.status === 'pending' && <Icon name="clock" size={14} color={colors.muted} />}
+          <SectionText numberOfLines={1} style={[styles.line, { color: colors.muted }]}>
+            {secondLine(group, last)}
+          </SectionText>
+        </View>
       </View>
       {last && <SectionText style={[styles.time, { color: colors.muted }]}>{clockTime(last.time)}</SectionText>}
     </Pressable>
@@ -78,6 +82,7 @@ const styles = StyleSheet.create({
   pressed: { opacity: 0.6 },
   words: { flex: 1, gap: uiSize(3) },
   title: { fontSize: uiSize(17), fontWeight: '600' },
-  line: { fontSize: uiSize(14) },
+  said: { flexDirection: 'row', alignItems: 'center', gap: uiSize(4) },
+  line: { flexShrink: 1, fontSize: uiSize(14) },
   time: { alignSelf: 'flex-start', marginTop: uiSize(16), fontSize: uiSize(12) },
 });
