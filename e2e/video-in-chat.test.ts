@@ -145,7 +145,21 @@ browserTest(
 );
 
 browserTest(
-  'a video that its sender left half-way is sent again by its button',
+  'a video that was picked without a network leaves when there is one',
+  async stage => {
+    const clip = await filmLake(stage);
+    const [anna, boris] = await twoChats(stage);
+    await anna.context().setOffline(true);
+    await send(anna, clip);
+    await anna.getByText('Не удалось подключиться.').waitFor(LONG);
+    await anna.context().setOffline(false);
+    await expectSameVideo(anna, boris);
+  },
+  { expected: /ERR_INTERNET_DISCONNECTED/ },
+);
+
+browserTest(
+  'a video that its sender left half-way goes on by itself',
   async stage => {
     const clip = await filmLake(stage);
     const [anna, boris] = await twoChats(stage);
@@ -155,7 +169,6 @@ browserTest(
     await anna.reload();
     release();
     await openChat(anna, 'Boris');
-    await anna.getByRole('button', { name: 'Повторить отправку' }).click();
     await expectSameVideo(anna, boris);
     await play(anna);
   },

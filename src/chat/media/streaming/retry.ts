@@ -1,4 +1,5 @@
 import { isAbortError, throwIfAborted } from '@/basics/abort';
+import { isOutage } from '@/basics/outage';
 import { pause } from '@/basics/pause';
 import { isRecord } from '@/basics/record-checks';
 import type { MediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
@@ -80,6 +81,11 @@ export function isUncertain(error: unknown): boolean {
   const reason = reasonOf(error);
   if (reason) return reason === 'timeout' || reason === 'network';
   return error instanceof TypeError || SHARE_UNCERTAIN.test(messageOf(error));
+}
+
+/** Whether another attempt, later, may succeed: the server couldn't be reached, or has no time. */
+export function isPassing(error: unknown): boolean {
+  return isOutage(error) || isUncertain(error) || isLimited(error) || /^http-5/.test(reasonOf(error) ?? '');
 }
 
 function isHopeless(error: unknown): boolean {

@@ -17,6 +17,8 @@ export type ConversationWorkIndex = {
   readonly reactions: readonly ChatMessage[];
   /** Own messages that wait to be sent, the oldest first. */
   readonly outbox: readonly ChatMessage[];
+  /** Own streamed videos that the server doesn't have to their end, the oldest first. */
+  readonly films: readonly ChatMessage[];
   /** Messages of the peer whose file is still to be fetched. */
   readonly downloads: readonly ChatMessage[];
   /** Messages of a secure chat whose file is still to be fetched. */
@@ -56,6 +58,8 @@ const work = {
   reads: ({ from, readAt, readReceiptSent }: ChatMessage) => from === 'peer' && !!readAt && !readReceiptSent,
   reactions: ({ deleted, reactions }: ChatMessage) => !deleted && !!reactions?.me?.pending,
   outbox: (message: ChatMessage) => awaitsOrdinarySending(message) && !message.mediaV2,
+  films: (message: ChatMessage) =>
+    awaitsOrdinarySending(message) && message.mediaV2?.state === 'open' && !message.mediaV2SendCancelled,
   downloads: ({ from, deleted, mediaDownload, attachment, secureMedia, mediaV2, mediaV2NativeOnly }: ChatMessage) =>
     from === 'peer' && !deleted && !!mediaDownload && !!attachment && !secureMedia && !mediaV2 && !mediaV2NativeOnly,
   secureDownloads: ({ secureMedia, mediaDownload }: ChatMessage) => !!secureMedia && !!mediaDownload,
@@ -93,6 +97,7 @@ export function indexConversationWork(
     reads: open.filter(work.reads),
     reactions: open.filter(work.reactions),
     outbox: open.filter(work.outbox),
+    films: open.filter(work.films),
     downloads: open.filter(work.downloads),
     secureDownloads: open.filter(work.secureDownloads),
     awaitedVideos: open.filter(work.awaitedVideos),

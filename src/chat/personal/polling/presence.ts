@@ -40,10 +40,8 @@ export const presenceOperations = {
     this.presenceLease = page !== undefined;
     this.heartbeatAt = Date.now();
     const isBack = setServer(this, 'online');
-    if (isBack) {
-      goOnAfterOutage(this);
-      retryCutOffJobs();
-    }
+    if (isBack) goOnAfterOutage(this);
+    retryCutOffJobs();
     if (this.presencePages.takeFirstPage(page) || isBack) this.emit();
     this.profileMetadata.announceProfileMetadata();
     this.profileMetadata.recoverContactProfiles();

@@ -60,16 +60,20 @@ export const outboxOperations = {
     this.flushOutbox();
   },
 
-  /** Starts what is due: the next message of each lane, and files whose upload broke off after they were announced. */
+  /** Starts what is due: the next message of each lane, and files and videos whose upload broke off. */
   flushOutbox(this: Conversation): void {
     if (this.closed || !this.server) return;
     const queue = this.outgoingQueue();
     const { departures, pausedUploads } = this;
-    const due = this.ordinaryOutbox().filter(({ id }) => !pausedUploads.has(id) && departures.isDue(id));
+    const isDue = ({ id }: ChatMessage) => !pausedUploads.has(id) && departures.isDue(id);
+    const due = this.ordinaryOutbox().filter(isDue);
     const announced = due.filter(({ id }) => queue.isPublished(id));
     const others = due.filter(({ id }) => !queue.isPublished(id));
     const next = (['text', 'media'] as const).map(lane => others.find(message => laneOf(message) === lane));
-    for (const message of [...announced, ...next]) if (message) startDue(this, message);
+    // One at a time: they are large.
+    const { films } = this.pendingWork();
+    const film = films.some(({ id }) => departures.attempts.has(id)) ? undefined : films.find(isDue);
+    for (const message of [...announced, ...next, film]) if (message) startDue(this, message);
   },
 };
 

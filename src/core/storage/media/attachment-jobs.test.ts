@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { outage } from '@/basics/outage';
 import {
   type AttachmentProgress,
   type AttachmentTask,
@@ -56,7 +57,7 @@ test('one after the other; a failed job waits for its retry without holding up t
 
 test('with the network comes the next try of what failed without it', async () => {
   const [a, b] = [enqueue('a'), enqueue('b')];
-  a.runs[0]!.end(new TypeError('Network request failed'));
+  a.runs[0]!.end(outage(new Error('Сервер не ответил вовремя.')));
   await turn();
   b.runs[0]!.end(new Error('Файл повреждён.'));
   await turn();

@@ -1,8 +1,8 @@
 import { createListeners } from '@/basics/listeners';
+import { isOutage } from '@/basics/outage';
 import type { AttachmentKind } from '@/core/formats/attachment-limits';
 import type { AttachmentAlbum } from '@/core/formats/image-album';
 import { failureText } from '@/core/i18n/failure-text';
-import { networkErrorNotice, readableNetworkError } from '@/core/i18n/readable-errors';
 
 export type AttachmentProgress = { phase: string; completedBytes: number; totalBytes: number };
 
@@ -32,6 +32,8 @@ export type AttachmentJob = AttachmentTask & {
   running: boolean;
   /** Why the last run failed. The job then waits until it is retried or removed. */
   error?: string;
+  /** It failed for want of the server. */
+  isCutOff?: boolean;
   progress?: AttachmentProgress;
 };
 
@@ -74,9 +76,7 @@ export function retryAttachmentJob(job: AttachmentJob): void {
 
 /** The server can be reached again: what has failed for want of it is tried anew. */
 export function retryCutOffJobs(): void {
-  for (const job of jobs) {
-    if (job.error && readableNetworkError(job.error) === networkErrorNotice) retryAttachmentJob(job);
-  }
+  for (const job of jobs) if (job.error && job.isCutOff) retryAttachmentJob(job);
 }
 
 /** Running, waiting and failed jobs, the oldest first. */
@@ -115,6 +115,7 @@ async function pump(): Promise<void> {
     } catch (error) {
       if (!jobs.includes(job)) continue;
       job.error = failureText(error);
+      job.isCutOff = isOutage(error);
       job.running = false;
       watchers.notify();
     }

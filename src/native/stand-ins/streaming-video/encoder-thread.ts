@@ -1,4 +1,5 @@
 import { abortError } from '@/basics/abort';
+import { outage } from '@/basics/outage';
 import type { ProducerOptions, StreamedVideoPlan } from '../../streaming-video';
 import type { FromEncoder, ToEncoder } from './encoder-worker';
 
@@ -41,7 +42,7 @@ export async function startEncoder(url: string, options: ProducerOptions): Promi
   worker.onerror = event => {
     event.preventDefault();
     // Its script comes with the first video that is sent.
-    close(new Error('Не удалось подключиться. Проверьте интернет и попробуйте снова.'));
+    close(outage(new Error('Не удалось подключиться. Проверьте интернет и попробуйте снова.')));
   };
 
   const opened = await ask({ ask: 'open', url, options });

@@ -1,4 +1,5 @@
 import { raceAbort } from '@/basics/abort';
+import { outage } from '@/basics/outage';
 import { isRecord } from '@/basics/record-checks';
 import { hearServerTime } from '@/basics/shared-time';
 import { FILE_PART_BINARY_TYPE } from '@/core/formats/file-part-batch';
@@ -41,6 +42,8 @@ import {
 } from './request-errors';
 import type { ServerClient } from './server-client';
 
+/** The server is busy or its gateway can't reach it: the same request may succeed in a moment. */
+const PASSING_STATUS = [408, 429, 502, 503, 504];
 const SLOW_SERVER = 'Сервер не ответил вовремя. Повторите попытку.';
 
 /** One try of a request that may leave: sends it within its time and reads the reply. */
@@ -112,14 +115,14 @@ export async function exchange(
     if (!isExpired) {
       if (isCancelled()) result = 'cancelled';
       else if (error instanceof InvalidServerControlResponse || error instanceof SyntaxError) result = 'invalid';
-      throw error;
+      throw result === 'http' || result === 'cancelled' ? error : outage(error);
     }
     result = 'timeout';
     const showsDeadServer = deadline
       ? deadline.reason === 'idle'
       : timeout === DEFAULT_TIMEOUT || (!body && isMediaRequest(path));
     if (showsDeadServer && !isCancelled()) retire?.();
-    throw timeoutError(path, body);
+    throw outage(timeoutError(path, body));
   } finally {
     clearTimeout(timer);
     deadline?.close();
@@ -196,7 +199,9 @@ function refusal(client: ServerClient, status: number, reply: unknown, retire: R
   const text = isRecord(reply) && typeof reply.error === 'string' ? reply.error : undefined;
   if (status === 401 || status === 403) invalidateTurn(client.turnKey);
   if (status === 409 && text === OTHER_SERVER) retire?.('identity-mismatch');
-  return new ServerRequestError(text ?? 'Сервер недоступен.', status, isRecord(reply) && reply.isTaken === true);
+  const isTaken = isRecord(reply) && reply.isTaken === true;
+  const failure = new ServerRequestError(text ?? 'Сервер недоступен.', status, isTaken);
+  return PASSING_STATUS.includes(status) ? outage(failure) : failure;
 }
 
 function timeoutError(path: string, body: RequestBody | undefined): Error {

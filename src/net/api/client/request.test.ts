@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isAbortError } from '@/basics/abort';
+import { isOutage } from '@/basics/outage';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
 import { networkErrorNotice, visibleError } from '@/core/i18n/readable-errors';
@@ -98,19 +99,22 @@ test('a recording has the time that it takes to leave, a text less', async () =>
 });
 
 test.each([
-  [replies({ error: 'Занято.' }, 409), { message: 'Занято.', status: 409 }],
-  [replies(null, 500), { message: 'Сервер недоступен.', status: 500 }],
+  [replies({ error: 'Занято.' }, 409), false, { message: 'Занято.', status: 409 }],
+  [replies(null, 500), false, { message: 'Сервер недоступен.', status: 500 }],
+  [replies(null, 503), true, { message: 'Сервер недоступен.', status: 503 }],
   [
     (response => response.writeHead(502).end('<html>')) as Answer,
+    true,
     { name: 'SyntaxError', message: 'Неверный ответ сервера.' },
   ],
-  [cutsTheConnection, { name: 'TypeError' }],
-  [stalls('{"ok":'), { message: 'Сервер не ответил вовремя. Повторите попытку.' }],
-])('a refusal or a failure reaches the caller at once (%#)', async (answer, failure) => {
+  [cutsTheConnection, true, { name: 'TypeError' }],
+  [stalls('{"ok":'), true, { message: 'Сервер не ответил вовремя. Повторите попытку.' }],
+])('a refusal or a failure reaches the caller at once (%#)', async (answer, isPassing, failure) => {
   quickenTime(30);
   server.answer(answer);
   const error = (await client.request('/api/blocks').catch(error => error)) as Error;
   expect(error).toMatchObject(failure);
+  expect(isOutage(error)).toBe(isPassing);
   expect(`${error.stack}${error.cause ?? ''}`).not.toContain(token);
   expect(server.requests).toHaveLength(1);
 });

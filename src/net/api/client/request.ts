@@ -1,4 +1,5 @@
 import { raceAbort } from '@/basics/abort';
+import { isOutage } from '@/basics/outage';
 import { isRecord } from '@/basics/record-checks';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { assertPairWritable, pairEpoch } from '@/core/storage/history/pair-state';
@@ -38,8 +39,6 @@ export type RequestOptions = {
 
 const LAST_TRY = 2;
 const PAUSE = 1000;
-/** The server is busy or its gateway can't reach it: the same request may succeed in a moment. */
-const PASSING_STATUS = new Set([408, 429, 502, 503, 504]);
 
 export const requestOperations = {
   /**
@@ -83,7 +82,7 @@ async function requestWithRetries(
 function isWorthRepeating(path: string, body: RequestBody | undefined, error: unknown): boolean {
   if (body || error instanceof InvalidFilePartFrame || error instanceof InvalidMediaV2Frame) return false;
   if (error instanceof ServerRequestError) {
-    return PASSING_STATUS.has(error.status) && (isPartRead(path) || isStatusRead(path));
+    return isOutage(error) && (isPartRead(path) || isStatusRead(path));
   }
   if (isPartRead(path)) return true;
   return isStatusRead(path) && (error instanceof FileStatusReadTimeout || error instanceof TypeError);

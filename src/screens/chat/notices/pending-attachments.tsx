@@ -11,7 +11,6 @@ import {
 } from '@/core/storage/media/attachment-jobs';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { Icon } from '@/ui/kit/icons/icon';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
@@ -67,9 +66,9 @@ function PendingCard({ job, fontScale }: { job: AttachmentJob; fontScale: number
       </SectionText>
       {error && (
         <>
-          <TransientNotice accessibilityRole="alert" style={[text, { color: colors.red }]}>
+          <SectionText accessibilityRole="alert" style={[text, { color: colors.red }]}>
             {t(error)}
-          </TransientNotice>
+          </SectionText>
           <View style={styles.choices}>
             <Choice label={t('Повторить')} fontScale={fontScale} onPress={retry} />
             <Choice label={t('Удалить')} fontScale={fontScale} onPress={() => removeAttachmentJob(job)} />

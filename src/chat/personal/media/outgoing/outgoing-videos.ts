@@ -11,7 +11,7 @@ import {
   parseMediaV2OpenManifest,
   parseMediaV2Plan,
 } from '../../../media/streaming/records';
-import { retryMediaV2Finalize } from '../../../media/streaming/retry';
+import { isPassing, retryMediaV2Finalize } from '../../../media/streaming/retry';
 import type { MediaV2AuthenticatedControl } from '../../../media/streaming/sealed-headers';
 import type { ChatCore } from '../../conversation/chat-core';
 import type { Conversation } from '../../conversation/conversation';
@@ -20,6 +20,9 @@ import type { StreamingVideoRequest } from './streaming-video';
 import { boundToPairing, mediaV2OutgoingBinding } from './video-binding';
 import { createMediaV2Job, type MediaV2Job } from './video-job';
 import { commitMediaV2ResumeFinal, finishMediaV2TerminalCancel, recoverMediaV2Outgoing } from './video-recovery';
+
+/** An attempt has tried several times itself. */
+const PAUSE_MS = 10_000;
 
 /** A chat that sends videos: beside its outbox, with whose messages they share the places, the attempts and the failures. */
 export type VideoSendingChat = ChatCore &
@@ -41,8 +44,28 @@ export class OutgoingVideos {
   async retry({ id, mediaV2, mediaV2SendCancelled }: ChatMessage): Promise<void> {
     if (mediaV2SendCancelled) throw new Error('Не доставлено');
     if (mediaV2?.state !== 'open') return;
-    const running = this.chat.departures.attempts.get(id) ?? this.mediaV2Jobs.get(id)?.run();
-    await (running ?? this.resumeMediaV2Outgoing(id));
+    const job = this.mediaV2Jobs.get(id);
+    if (job || this.chat.departures.attempts.has(id)) await this.attempt(id, async () => job?.run());
+    else await this.resumes(id, () => this.withPause(id, () => resume(this, id)));
+  }
+
+  /** Sends a video, or joins the attempt that is running. */
+  async attempt(id: string, send: () => Promise<void>): Promise<void> {
+    try {
+      await this.chat.departures.attempt(id, () => this.withPause(id, send));
+    } finally {
+      this.finishDeliveredVideos();
+    }
+  }
+
+  /** What breaks off for want of the server goes on by itself. */
+  private async withPause(id: string, send: () => Promise<void>): Promise<void> {
+    try {
+      await send();
+    } catch (error) {
+      this.chat.departures.pauses.set(id, isPassing(error) ? Date.now() + PAUSE_MS : Number.POSITIVE_INFINITY);
+      throw error;
+    }
   }
 
   /**
@@ -81,11 +104,6 @@ export class OutgoingVideos {
     for (const job of this.mediaV2Jobs.values()) job.cancel();
     this.mediaV2Jobs.clear();
   }
-
-  /** What can't go on begins anew as another message, in the place of this one. */
-  private resumeMediaV2Outgoing(id: string): Promise<void> {
-    return this.resumes(id, () => resume(this, id));
-  }
 }
 
 async function finishDelivered({ chat, mediaV2Jobs }: OutgoingVideos, id: string): Promise<void> {
@@ -95,6 +113,7 @@ async function finishDelivered({ chat, mediaV2Jobs }: OutgoingVideos, id: string
   await mediaV2Jobs.get(id)?.finish();
 }
 
+/** What can't go on begins anew as another message, in the place of this one. */
 async function resume(videos: OutgoingVideos, id: string): Promise<void> {
   const { chat } = videos;
   const runtime = chat.hooks.mediaV2();
@@ -128,7 +147,8 @@ async function resume(videos: OutgoingVideos, id: string): Promise<void> {
   const video = { id, time, checkpoint, attachment, options, signal };
   const { transport, authenticated } = await mediaV2OutgoingBinding(chat, video);
   const crypto = reopenedControl(runtime, present, authenticated);
-  await createMediaV2Job(videos, { ...video, plan, producer, crypto, transport }).run();
+  const job = createMediaV2Job(videos, { ...video, plan, producer, crypto, transport });
+  await videos.attempt(id, () => job.run());
 }
 
 function planOf({ manifest }: MediaV2OutgoingResume): MediaV2Plan {

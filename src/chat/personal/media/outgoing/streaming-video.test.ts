@@ -177,6 +177,21 @@ test.each([
   },
 );
 
+test('a video that broke off goes on by itself, also after a restart, unless the server refuses it', async () => {
+  const { chat, relay, server, device } = await start();
+  relay.onUpload = () => Promise.reject(new Error('RIVU_APP_MEDIA_V2_UPLOAD_V1:http-403'));
+  await expect(chat.sendStreamingVideo({ source: picked })).rejects.toThrow('http-403');
+  relay.onUpload = async () => {};
+  const { calls } = relay;
+  const asked = calls.length;
+  chat.goOnAfterOutage();
+  expect(calls).toHaveLength(asked);
+  await chat.closeAndWait();
+  const { chat: next } = await startVideoChat(server, device);
+  next.flushOutbox();
+  await eventually(() => expect(next.messages.at(-1)).toMatchObject({ status: 'queued', mediaV2: { state: 'final' } }));
+});
+
 test('a video is finished by the receipt of the peer when the answer of the server was lost', async () => {
   const { chat, relay, device, friend, identity } = await start();
   relay.onFinalize = async () => {

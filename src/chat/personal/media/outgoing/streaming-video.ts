@@ -56,11 +56,13 @@ export const streamingVideoOperations = {
     assertStreamable(options);
     const { signal = this.historySignal(), replaces } = request;
     const claim = this.claimOutgoing('media');
-    const video = await storeVideo(this, runtime, { ...request, options, signal }, claim);
-    request.saved?.(video.id);
-    // One that can't be deleted now goes once this one is sent, or the chat is next connected.
-    if (replaces !== undefined) await this.deleteMessages([{ id: replaces, from: 'me' }], 'all').catch(() => {});
-    await createMediaV2Job(this.outgoingVideos, video).run();
+    return this.outgoingVideos.attempt(claim.intent.id, async () => {
+      const video = await storeVideo(this, runtime, { ...request, options, signal }, claim);
+      request.saved?.(video.id);
+      // One that can't be deleted now goes once this one is sent, or the chat is next connected.
+      if (replaces !== undefined) await this.deleteMessages([{ id: replaces, from: 'me' }], 'all').catch(() => {});
+      await createMediaV2Job(this.outgoingVideos, video).run();
+    });
   },
 };
 

@@ -34,7 +34,7 @@ export type OutgoingVideo = BoundVideo & {
 };
 
 export type MediaV2Job = {
-  /** Sends the video, or joins the attempt that is running. */
+  /** One attempt to send the video. */
   run(): Promise<void>;
   /** The message is being deleted, or the chat closes: ends the attempt that is running. */
   cancel(): void;
@@ -54,25 +54,16 @@ export function createMediaV2Job(videos: OutgoingVideos, video: OutgoingVideo): 
   const attempt = async () => {
     const { controller, close } = followSignals(signal, chat.historySignal());
     running = controller;
-    chat.departures.errors.delete(id);
     try {
       await sendVideo(videos, kept, controller.signal);
     } finally {
       close();
       // It may have written something since.
       if (isDeleted) await chat.hooks.mediaV2()?.removeTransfer(id, 'send');
-      chat.departures.attempts.delete(id);
-      chat.publishMessages();
-      videos.finishDeliveredVideos();
     }
   };
   const job: MediaV2Job = {
-    run() {
-      const held = chat.departures.attempts.get(id) ?? attempt();
-      chat.departures.attempts.set(id, held);
-      chat.publishMessages();
-      return held;
-    },
+    run: attempt,
     cancel() {
       isDeleted = !chat.closed;
       running?.abort();

@@ -1,0 +1,11 @@
+const outages = new WeakSet<object>();
+
+/** Notes that a failure lies in the way to the server, and not in what was to be done: once that is free, it may succeed. */
+export function outage<Failure>(failure: Failure): Failure {
+  if (failure instanceof Error) outages.add(failure);
+  return failure;
+}
+
+export function isOutage(failure: unknown): boolean {
+  return failure instanceof Error && outages.has(failure);
+}
