@@ -46,9 +46,16 @@ test('reading tells each author once, in receipts of at most 100, and the server
     [idOf(500), 1, undefined],
   ]);
   expect([chat.unread, chat.controls.length, server.sent(SEND).length]).toEqual([0, 0, 4]);
-  expect(server.sent('/api/groups/history/read').map(body => (body as { items: [] }).items.length)).toEqual([
-    100, 100, 50,
-  ]);
+  const told = () => server.sent('/api/groups/history/read').map(body => (body as { items: [] }).items.length);
+  expect(told()).toEqual([100, 100, 49]);
+  // Of the photo only the card had come.
+  const { mediaDownload: _, ...whole } = chat.messages.find(({ attachment }) => attachment)!;
+  await chat.change(record => ({
+    ...record,
+    messages: record.messages.map(each => (each.id === whole.id ? whole : each)),
+  }));
+  await chat.flushReadMarkers();
+  expect(told().at(-1)).toBe(1);
 
   const writes = chat.stored;
   await chat.markSeen(new Set([`${boris.publicKey}:${idOf(1)}`]));

@@ -76,8 +76,9 @@ function isUnread({ from, deleted, readAt }: GroupMessage): boolean {
   return from === 'peer' && !deleted && !readAt;
 }
 
-function isUnsentRead({ from, deleted, readAt, serverReadSent, remote }: GroupMessage): boolean {
-  return from === 'peer' && !deleted && Boolean(readAt) && !serverReadSent && remote !== undefined;
+/** Of a file the card alone may have been seen: nobody has read what hasn't come. */
+function isUnsentRead({ from, deleted, readAt, serverReadSent, remote, mediaDownload }: GroupMessage): boolean {
+  return from === 'peer' && !deleted && !!readAt && !serverReadSent && remote !== undefined && !mediaDownload;
 }
 
 /** One receipt for each author, or more for very many messages. */

@@ -83,7 +83,6 @@ export function MessageState({
     <MessageReceipt
       status={isForNobody && status === 'delivered' ? 'sent' : (status as AnyMessage['status'])}
       readAt={readAt}
-      media={!!(message.attachment || message.voice)}
       size={size(isLarge ? 14 : 13)}
     />
   );

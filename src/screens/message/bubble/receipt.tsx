@@ -8,8 +8,6 @@ import { Ticks } from './ticks';
 type MessageReceiptProps = {
   status: MessageStatus;
   readAt?: number | undefined;
-  /** The message carries a file or a recording: it counts as read as soon as that was opened. */
-  media?: boolean;
   size?: number;
 };
 
@@ -17,18 +15,14 @@ const ONE_TICK = ['M3 10.5 7.2 14.7 16.5 5.4'];
 const TWO_TICKS = ['M2 10.5 6.2 14.7 15.5 5.4', 'M7 10.5 11.2 14.7 20.5 5.4'];
 
 /** What became of an own message. */
-export const MessageReceipt = memo(function MessageReceipt({
-  status,
-  readAt,
-  media = false,
-  size = 14,
-}: MessageReceiptProps) {
+export const MessageReceipt = memo(function MessageReceipt({ status, readAt, size = 14 }: MessageReceiptProps) {
   useLanguage();
-  const isRead = readAt !== undefined && (media || status === 'delivered');
+  // Whoever has seen the card of a file may still wait for the file.
+  const isRead = readAt !== undefined && status === 'delivered';
   const height = 1.4 * size;
   // As wide as the two ticks that it will become: else the text beside it wraps anew, and the whole chat jumps.
   const room = 1.2 * height;
-  if (status === 'pending' && !isRead) return <Clock size={size} room={{ width: room, height }} />;
+  if (status === 'pending') return <Clock size={size} room={{ width: room, height }} />;
   const [label, color] = isRead
     ? [t('Прочитано'), '#28bb6a']
     : status === 'delivered'
