@@ -76,16 +76,31 @@ test.each<[string, string, () => void]>([
     () => microphoneLoss.notify(),
   ],
   ['a second that is not over', 'Запишите видео длительностью хотя бы одну секунду.', () => control.finish()],
-])('%s ends the recording, which is gone', async (_, reason, interrupt) => {
+])('%s ends the recording, of which only a longer one stays', async (_, reason, interrupt) => {
   await record(800);
   interrupt();
   await settle();
   expect(control.state()).toMatchObject({ phase: 'error', error: reason });
   expect(await isLeft()).toBe(false);
+
+  control.start();
+  await settle();
+  await record(3000);
+  interrupt();
+  await settle();
+  expect(control.state()).toMatchObject({ phase: 'preview', error: '', file: { kind: 'video' } });
 });
 
-test('who left the app finds the camera again, and why there is no video', async () => {
+test('who left the app finds what was filmed, else the camera and why there is no video', async () => {
   await record(3000);
+  appState.change('background');
+  appState.change('active');
+  await settle();
+  expect(control.state().phase).toBe('preview');
+
+  control.start();
+  await settle();
+  await record(800);
   appState.change('background');
   await settle();
   expect(control.state().phase).toBe('error');

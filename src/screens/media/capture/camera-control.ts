@@ -102,6 +102,8 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
   let comeback: { error: string } | undefined;
   let systemDialogs = 0;
   let recording: Recording | undefined;
+  /** Why a video ended early, for those who get nothing of it. */
+  let interruption: { error: string; comesBack: boolean } | undefined;
 
   const change = (news: Partial<CameraState>) => {
     state = { ...state, ...news };
@@ -113,6 +115,7 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
   /** Whatever is still under way has no effect any more. */
   function release(): void {
     comeback = undefined;
+    interruption = undefined;
     isCapturing = false;
     isStarting = false;
     host().camera?.stopRecording();
@@ -170,15 +173,22 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
     void begin(state.mode, state.facing, comeback.error);
   }
 
-  function interrupt(error: string): void {
-    if (state.phase !== 'preview' && state.phase !== 'error') fail(error);
+  const isFilming = () => state.phase === 'recording' || (state.phase === 'finishing' && state.mode === 'video');
+
+  /** What was filmed until then stays. */
+  function interrupt(error: string, comesBack = false): void {
+    if (isFilming()) {
+      interruption ??= { error, comesBack };
+      control.finish();
+    } else if (state.phase !== 'preview' && state.phase !== 'error') fail(error);
   }
 
   function leave(): void {
     if (systemDialogs || isStarting) return;
     const { phase } = state;
-    if (phase === 'recording' || phase === 'finishing') {
-      interrupt(LEFT);
+    if (isFilming()) interrupt(LEFT, true);
+    else if (phase === 'finishing') {
+      fail(LEFT);
       comeback = { error: LEFT };
     } else if (phase === 'ready' || phase === 'loading') {
       release();
@@ -262,7 +272,12 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
       try {
         await (mode === 'photo' ? takePhoto(camera, session) : takeVideo(camera, session));
       } catch (error) {
-        if (isCurrent(session)) fail(failureText(error));
+        if (!isCurrent(session)) return;
+        const early = interruption;
+        fail(early?.error ?? failureText(error));
+        if (!early?.comesBack) return;
+        comeback = early;
+        resume();
       }
       if (isCurrent(session)) isCapturing = false;
     },

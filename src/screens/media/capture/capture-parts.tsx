@@ -117,12 +117,13 @@ export function RecordingClock({ elapsed }: { elapsed: number }) {
   );
 }
 
-export function CaptureError({ text }: { text: string }) {
+/** As long as the camera is off for it, the reason stays: it may have come below a call. */
+export function CaptureError({ capture: { error, camera } }: { capture: Capture }) {
   useLanguage();
-  if (!text) return null;
+  if (!error) return null;
   return (
-    <TransientNotice accessibilityRole="alert" style={styles.error}>
-      {t(text)}
+    <TransientNotice accessibilityRole="alert" stays={camera.phase === 'error'} style={styles.error}>
+      {t(error)}
     </TransientNotice>
   );
 }

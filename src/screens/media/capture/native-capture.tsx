@@ -105,7 +105,7 @@ export function NativeCapture(props: NativeCaptureProps) {
                 <TextButton label={t('Повторить')} onPress={onRetryQuality} />
               </View>
             )}
-            <CaptureError text={capture.error} />
+            <CaptureError capture={capture} />
             {camera.phase === 'recording' && <RecordingClock elapsed={camera.elapsed} />}
           </View>
 

@@ -56,7 +56,7 @@ export function ReelRecorder({ confirmLabel, onClose, onRecorded }: ReelRecorder
             <CapturePicture capture={capture} story={false} />
             {!isPreview && <RoundFrame />}
           </View>
-          <CaptureError text={camera.error} />
+          <CaptureError capture={capture} />
           {isPreview ? (
             <View style={[styles.row, styles.choices]}>
               <View style={styles.button}>

@@ -7,10 +7,16 @@ import { isMediaPermissionNotice, MediaPermissionHelp } from './media-permission
 
 export { NOTICE_DURATION_MS, useNoticeVisible } from '@/core/i18n/use-notice-visible';
 
+type TransientNoticeProps = ComponentProps<typeof SectionText> & {
+  /** It doesn't leave for now. */
+  stays?: boolean;
+};
+
 /** A notice that leaves by itself. One about a missing camera or microphone also shows the way to the settings. */
-export function TransientNotice({ style, ...rest }: ComponentProps<typeof SectionText>) {
+export function TransientNotice({ stays = false, style, ...rest }: TransientNoticeProps) {
   const text = noticeText(rest.children);
-  if (!useNoticeVisible(text)) return null;
+  const isFresh = useNoticeVisible(text);
+  if (!isFresh && !stays) return null;
   const notice = <SectionText {...rest} style={[androidDefaultTextStyle, style]} />;
   if (!isMediaPermissionNotice(text)) return notice;
   return (
