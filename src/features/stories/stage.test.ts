@@ -68,7 +68,7 @@ test('a contact’s statuses open, and close for a call or a block', async () =>
   expect([stage.shown, useStatuses().hasStatus(anna.publicKey)]).toEqual([undefined, false]);
 });
 
-test('the own ones lead to the composer, and an earlier visit changes nothing', async () => {
+test('the own ones lead to the composer, which stays below a call, and an earlier visit changes nothing', async () => {
   stage.open(hub.publicKey!);
   const { visit, target } = stage.shown!;
   expect(target).toBe('me');
@@ -77,6 +77,8 @@ test('the own ones lead to the composer, and an earlier visit changes nothing', 
   stage.leave(visit);
   expect(stage.shown?.target).toBe('create');
   hub.isCalling = true;
+  stage.update();
+  expect(stage.shown?.target).toBe('create');
   stage.leave(stage.shown!.visit, 'me');
   expect(stage.shown).toBeUndefined();
 });

@@ -78,10 +78,12 @@ export class StatusStage {
     else this.show(undefined);
   }
 
-  /** The hub has changed: a call takes the screen, and whoever is blocked is seen no more. */
+  /** The hub has changed: a call ends what is looked at, but not what is being made, and whoever is blocked is seen no more. */
   update(): void {
-    if (this.hub.isCalling) this.upkeep.stopWarming();
-    if (this.shown && (this.hub.isCalling || this.hub.blocked.has(this.shown.target))) this.show(undefined);
+    const { hub, shown } = this;
+    if (hub.isCalling) this.upkeep.stopWarming();
+    if (!shown || shown.target === 'create') return;
+    if (hub.isCalling || hub.blocked.has(shown.target)) this.show(undefined);
   }
 
   close(): void {

@@ -3,6 +3,7 @@ import type { OpenChat } from '@/chat/open-chat';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { createConversationVoicePlayback } from '@/screens/media/playback/conversation-playback';
 import { useNativeMediaResource } from '@/screens/media/resource/media-resource';
+import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import type { VoiceDiscussionThread } from './discussion-index';
 import { createListening } from './listening';
@@ -12,8 +13,10 @@ type OpenedAt = { chat: OpenChat; thread: VoiceDiscussionThread; atMs: number; q
 /** Plays the voice message and what was said about its moments. */
 export function useListening({ chat, thread, atMs, question }: OpenedAt) {
   const now = useSteadyHandler(() => thread);
+  const isCalling = useCallBusy();
+  const isAllowed = useSteadyHandler(() => !isCalling);
   const [{ listening, playback, targetOf, follow }] = useState(() => {
-    const playback = createConversationVoicePlayback(() => true);
+    const playback = createConversationVoicePlayback(isAllowed);
     const targetOf = ({ message }: ToolEntry) => ({ source: chat, peerKey: chat.peer, message });
     const listening = createListening(
       now,
@@ -51,6 +54,9 @@ export function useListening({ chat, thread, atMs, question }: OpenedAt) {
   });
   useEffect(() => playback.watch(follow), [playback, follow]);
   useEffect(() => playback.stop, [playback]);
+  useEffect(() => {
+    if (isCalling) playback.stop();
+  }, [playback, isCalling]);
 
   const state = useSyncExternalStore(listening.watch, listening.current, listening.current);
   const target = targetOf(state.clip);
@@ -62,7 +68,7 @@ export function useListening({ chat, thread, atMs, question }: OpenedAt) {
     listening,
     ...state,
     isPlaying: playing || pending,
-    isReady: media.resource !== undefined,
+    isReady: media.resource !== undefined && !isCalling,
     isLoading: pending || (!media.resource && !media.error),
     /** What the voice message stands at. */
     shownMs: playing && state.clip.message.id === thread.root.message.id ? position * 1000 : state.atMs,

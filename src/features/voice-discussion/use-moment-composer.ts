@@ -3,6 +3,7 @@ import type { OpenChat } from '@/chat/open-chat';
 import type { OutgoingIntent } from '@/chat/outgoing-intent';
 import type { VoiceMessage } from '@/core/formats/voice-message';
 import { useVoiceRecording } from '@/screens/media/recording/use-voice-recording';
+import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import type { VoiceDiscussionMoment } from './discussion-index';
 
@@ -34,7 +35,7 @@ export function useMomentComposer({ chat, moment, onSend, onSpeak }: ComposerOpt
     },
     !isSending,
     () => chat.reserveOutgoing(),
-    { pauseOnRelease: true, scope: chat },
+    { pauseOnRelease: true, scope: chat, calling: useCallBusy() },
   );
   const isLocked = isSending || recorder.starting || recorder.hasRecording || recorder.processing;
   const begin = () => {

@@ -77,6 +77,7 @@ export function TogetherToolsRoom({ tool, initialPeer, onExitToChat }: ToolsRoom
     nameOf: key => all.flatMap(each => each.participants).find(one => one.publicKey === key)?.name ?? t('Вы'),
     messages: source?.chat.messages ?? [],
     canWrite: !!source?.writable,
+    canStay: !!source?.writable,
     isFree,
     begin: open => open(),
     showNewest: () => leaveFor(source?.id ?? ''),

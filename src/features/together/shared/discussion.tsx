@@ -91,6 +91,7 @@ function OpenDiscussion({ card, chat, root, onClose, ...room }: OpenDiscussionPr
     chat,
     messages,
     canWrite,
+    canStay: canWrite,
     isFree: canWrite,
     begin: open => open(),
     showNewest: onClose,

@@ -60,6 +60,8 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     list.current?.showNewest(isAnimated);
   });
   const toNewest = useSteadyHandler(() => showNewest(true));
+  // A tool that is opened from the menu of a message opens as that closes.
+  const canHaveTool = canWrite && hasTools && !isWindowOpen && !isSelecting && (!covered || !!menu);
   const tools = useChatTools({
     chat,
     name,
@@ -68,9 +70,8 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     nameOf,
     messages,
     canWrite: canWrite && hasTools,
-    // A tool that is opened from the menu of a message opens as that closes.
-    isFree:
-      canWrite && hasTools && !isCalling && !isChatCovered && !isWindowOpen && !isSelecting && (!covered || !!menu),
+    canStay: canHaveTool,
+    isFree: canHaveTool && !isCalling && !isChatCovered,
     replies: actions,
     showNewest: toNewest,
     afterwards: toNewest,

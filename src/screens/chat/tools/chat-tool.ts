@@ -30,7 +30,10 @@ export type ToolChat<What = unknown> = {
   readonly nameOf: (publicKey: string) => string;
   /** Something can be written, and nothing else is being done: no other tool is open, no call runs, no messages are selected. */
   readonly isFree: boolean;
-  /** What the tool has open. When the chat isn't free for it any more it closes, and doesn't come back by itself. */
+  /**
+   * What the tool has open. When nothing can be written any more it closes, and doesn't come back by itself. A call covers it:
+   * it gives up camera, microphone and sound, and keeps what people have begun.
+   */
   readonly opened: What | undefined;
   /** Opens something of this tool, or of another one, in place of what is open. It stays the same function. */
   readonly open: OpenTool;

@@ -49,7 +49,7 @@ const useSinging: ChatTool = ({ isFree, open }) => ({
   banner: isFree && <Button onPress={() => open(useToasts, 'For a song')}>Sing</Button>,
 });
 
-test('a tool has its places in the chat, and lies over it alone until a call comes', async () => {
+test('a tool has its places in the chat, and lies over it alone, also below a call', async () => {
   provideChatTools(() => [useToasts, useSinging]);
   // What no tool knows is read without the part that is written for the app.
   const hello = message('1', 'Hello\n\n[RIVU:DANCE:1]{"v":1}');
@@ -78,6 +78,6 @@ test('a tool has its places in the chat, and lies over it alone until a call com
   for (const isCalling of [true, false]) {
     Object.defineProperty(hub, 'isCalling', { configurable: true, value: isCalling });
     await act(async () => source.change());
-    expect(isShown('a: Cheers')).toBe(false);
+    expect(isShown('a: Cheers')).toBe(true);
   }
 });

@@ -12,6 +12,8 @@ import { type ChatTool, chatTools, type OpenTool, type ToolChat } from './chat-t
 type ChatToolsOptions<Message> = Omit<ToolChat, 'entries' | 'opened' | 'open' | 'openMessage' | 'close'> & {
   messages: readonly Message[];
   canWrite: boolean;
+  /** What is open may stay. A call leaves it below itself, though none can be opened then. */
+  canStay: boolean;
   /** Runs what opens a tool, unless the user is in the middle of something. */
   begin: (open: () => void) => void;
 };
@@ -20,7 +22,7 @@ type OpenedTool = { tool: ChatTool; what: unknown; chat: OpenChat; key: number }
 
 /** All tools of one open chat. One of them at a time lies over it. */
 export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptions<Message>) {
-  const { messages, canWrite, begin, ...shown } = options;
+  const { messages, canWrite, canStay, begin, ...shown } = options;
   const { chat, isFree } = shown;
   const [tools] = useState(chatTools);
   const entryOf = useMemo(() => {
@@ -35,9 +37,9 @@ export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptio
 
   const [held, setHeld] = useState<OpenedTool>();
   const lastKey = useRef(0);
-  const opened = held && isFree && held.chat === chat ? held : undefined;
+  const opened = held && canStay && held.chat === chat ? held : undefined;
   const open: OpenTool = useSteadyHandler((tool: ChatTool, what: unknown) => {
-    if (isFree && chat) begin(() => setHeld({ tool, what, chat, key: ++lastKey.current }));
+    if ((isFree || opened) && chat) begin(() => setHeld({ tool, what, chat, key: ++lastKey.current }));
   });
   const openMessage: (entry: ToolEntry) => void = useSteadyHandler(({ message }) => messageOf(message)?.open?.());
   const close = () => setHeld(now => (now === held ? undefined : now));

@@ -1,0 +1,44 @@
+import { expect } from 'vitest';
+import { browserTest } from './browser-test';
+import { button } from './buttons';
+import { openChat } from './home-steps';
+import { choose, drawPhotos } from './picked-files';
+
+browserTest('a call that nobody answers leaves what is being made', async ({ open }) => {
+  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+  const boris = await open('Boris', { account: true });
+  await openChat(anna, 'Boris');
+  const ring = async () => {
+    await button(anna, 'Позвонить').click();
+    await button(boris, 'Принять').waitFor();
+    await button(anna, 'Отменить вызов').click();
+    await button(anna, 'Закрыть').click();
+    await button(boris, 'Закрыть').last().click();
+    await button(boris, 'Позвонить ещё раз').waitFor({ state: 'detached' });
+  };
+
+  await button(boris, 'Мой статус').click();
+  await choose(boris, 'Выбрать фото и видео', await drawPhotos(boris, 1));
+  const caption = boris.getByRole('textbox', { name: 'Подпись к фото или видео' });
+  await caption.fill('The lake');
+  await ring();
+  expect(await caption.inputValue()).toBe('The lake');
+  await button(boris, 'Закрыть').click();
+  await button(boris, 'Закрыть').click();
+
+  await openChat(boris, 'Anna');
+  await button(boris, 'Действия в разговоре').click();
+  await button(boris, 'Полезное вместе').click();
+  await button(boris, 'Сговорились').click();
+  const title = boris.getByTestId('experiment-title');
+  await title.fill('Birthday of Dora');
+  await ring();
+  expect(await title.inputValue()).toBe('Birthday of Dora');
+  await button(boris, 'Назад').click();
+
+  await button(boris, 'Записать круглое видео').click();
+  await button(boris, 'Начать запись видео').click();
+  await boris.getByText(/0:0[2-9] . 1:00/).waitFor();
+  await ring();
+  await button(boris, 'Отправить').click();
+});
