@@ -1,5 +1,5 @@
 import { hex } from '@/core/crypto/codecs';
-import { type GroupPeople, groupAudience } from '@/model/messages/groups/group-record';
+import { type GroupPeople, groupAudience, type Stay } from '@/model/messages/groups/group-record';
 import { laneOf, type SendLane } from '../../message-send-queue';
 import { type OutgoingIntent, timeAfter } from '../../outgoing-intent';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -99,11 +99,11 @@ export const reservationsOperations = {
   },
 };
 
-/** Whom a message of the own profile is for, when these are the people of the group. */
+/** Whom a message of the own profile is for, when these are the people of the group. Nobody waits for the invited ones. */
 export function audienceOf(group: GroupPeople, ownKey: string) {
-  const others = groupAudience(group).filter(member => member.publicKey !== ownKey);
+  const others = (stays: readonly Stay[]) => stays.filter(({ publicKey }) => publicKey !== ownKey);
   return {
-    recipients: others.map(member => member.publicKey),
-    recipientEpochs: Object.fromEntries(others.map(member => [member.publicKey, member.epoch])),
+    recipients: others(group.members).map(({ publicKey }) => publicKey),
+    recipientEpochs: Object.fromEntries(others(groupAudience(group)).map(({ publicKey, epoch }) => [publicKey, epoch])),
   };
 }

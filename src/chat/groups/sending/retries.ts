@@ -2,6 +2,7 @@ import { pauseLeft } from '@/basics/pause';
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { statusOf } from '@/net/api/client/request-errors';
+import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import { LONGEST_PAUSE_MS, laneOf } from '../../message-send-queue';
 import { endPauses } from '../../network-return';
 import { errorText, GroupAudienceChangedError } from '../conversation/errors';
@@ -85,12 +86,15 @@ async function addressAnew(chat: GroupConversation, message: GroupMessage): Prom
   const asked = forOthers.includes(message) ? forOthers : [message];
   // What was sealed for those of then is not sent again.
   for (const one of asked) await chat.removeOutbox(one);
+  const isSecure = asked.some(one => one.secureCheckpoint);
+  const secureCheckpoint = isSecure ? await prepareSecureChat(chat.publicKey, chat.secureTarget) : undefined;
   const audience = { ...audienceOf(chat.summary, chat.publicKey), retryBlocked: false };
+  const secured = (one: GroupMessage) => one.secureCheckpoint && { secureCheckpoint, secureMedia: undefined };
   const anew = (record: GroupHistoryRecord) => {
     const waiting = asked.flatMap(one => findGroupMessage(record.messages, one) ?? []).filter(isWaiting);
     const messages = mergeGroupMessages(
       record.messages,
-      waiting.map(one => ({ ...one, ...audience })),
+      waiting.map(one => ({ ...one, ...audience, ...secured(one) }) as GroupMessage),
     );
     return { ...record, messages };
   };

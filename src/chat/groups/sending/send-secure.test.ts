@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { encodeMediaBase64 } from '@/core/crypto/codecs';
 import { VOICE_INLINE_MAX_BYTES, type VoiceMessage } from '@/core/formats/voice-message';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
+import { AUDIENCE_CHANGED, GroupAudienceChangedError } from '../conversation/errors';
 import { groupOf, newGroupChat, newPerson } from '../groups.fixture';
 
 const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
@@ -12,20 +13,20 @@ const checkpoint = {
 };
 
 /** The secure relay, which is not reached from here yet. */
-const relay = vi.hoisted(() => ({ isOn: false, sent: [] as unknown[][], uploads: 0 }));
+const relay = vi.hoisted(() => ({ isOn: false, epoch: 1, sent: [] as unknown[][], uploads: 0 }));
 vi.mock('@/secure/protocol/chat/active-rule', async original => ({
   ...(await original<object>()),
   isSecureChatActive: async () => relay.isOn,
   isSecureGroupWireProtected: async () => relay.isOn,
 }));
 vi.mock('@/secure/protocol/chat/sending', () => ({
-  prepareSecureChat: async () => (relay.isOn ? checkpoint : undefined),
+  prepareSecureChat: async () => (relay.isOn ? { ...checkpoint, epoch: relay.epoch } : undefined),
   prepareSecureGroupText: async () => (relay.isOn ? checkpoint : undefined),
   sendSecureChat: async (...args: unknown[]) => relay.sent.push(args) > 0,
 }));
 
 beforeEach(() => {
-  Object.assign(relay, { isOn: true, sent: [], uploads: 0 });
+  Object.assign(relay, { isOn: true, epoch: 1, sent: [], uploads: 0 });
 });
 
 async function start() {
@@ -78,4 +79,18 @@ test('what was written before the group became secure is sealed for nobody again
   relay.isOn = true;
   await expect(chat.retry(chat.messages[0]!.id)).rejects.toThrow('Старое сообщение сохранено.');
   expect([relay.sent, chat.messages[0]!.status]).toEqual([[], 'pending']);
+});
+
+test('what was written before the members changed is for those of now when its author sends it again', async () => {
+  const { hub, chat } = await start();
+  // They change right after it was stored.
+  let isStored = false;
+  vi.spyOn(hub, 'assertSecureAudience').mockImplementation(async (_group, { epoch }) => {
+    if (isStored && epoch === 1) throw new GroupAudienceChangedError();
+    isStored = true;
+  });
+  await expect(chat.sendText('Hello')).rejects.toThrow(AUDIENCE_CHANGED);
+  relay.epoch = 2;
+  await chat.retry(chat.messages[0]!.id);
+  expect([relay.sent.length, chat.messages[0]!.status]).toEqual([1, 'queued']);
 });
