@@ -7,6 +7,9 @@ import { parseTogetherSharedCard } from '@/model/activities/shared-cards/card-te
 const titlesAt = async (phone: GroupPhone, from: GroupPhone) =>
   (await phone.texts(from)).flatMap(text => parseTogetherSharedCard(text)?.title ?? []).sort();
 
+const timesAt = async (phone: GroupPhone, from: GroupPhone) =>
+  (await phone.dialog(from)).messages.flatMap(({ text, time }) => (parseTogetherSharedCard(text) ? time : []));
+
 /** What a sign-in brings to a new phone. */
 const SIGNED_IN = /^roda\.(?:account|auth|contacts|preferences|server-access)\./;
 
@@ -51,6 +54,7 @@ test('everybody in a room gets one card for each surprise, though the app is kil
       await (await phones[0].dialog(other)).conversation.sendText(phone);
       await vi.waitFor(async () => expect(await other.texts(phones[0])).toContain(phone), 20_000);
       expect(await titlesAt(other, phones[0])).toEqual(titles);
+      expect(await timesAt(phones[0], other)).toEqual(await timesAt(other, phones[0]));
     }
     delivery.close();
   }

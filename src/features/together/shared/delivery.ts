@@ -76,7 +76,7 @@ export function keepSharedCards(hub: Messenger, groups: GroupHub): { update(): v
     for (const group of groups.groups) {
       const chat = groups.conversations.get(group.id);
       if (group.purpose?.creator !== own || !chat || chat.readOnly) continue;
-      for (const card of cardsOf(group, chat)) {
+      for (const { card, begunAt } of cardsOf(group, chat)) {
         const check = () => {
           profile.check();
           const room = sharedRoom(card, groups);
@@ -85,7 +85,7 @@ export function keepSharedCards(hub: Messenger, groups: GroupHub): { update(): v
         };
         const keyOf = (peer: string) => `${togetherDeliveryKey(card)}:${peer}`;
         if (!(await letGo(group, keyOf))) isWhole = false;
-        const recipients = recipientsOf(group, keyOf).filter(({ peer }) => !served.has(keyOf(peer)));
+        const recipients = recipientsOf(group, keyOf, begunAt).filter(({ peer }) => !served.has(keyOf(peer)));
         if (!recipients.length) continue;
         try {
           await deliverTogetherCard(card, recipients, ledger, check);
@@ -123,7 +123,7 @@ export function keepSharedCards(hub: Messenger, groups: GroupHub): { update(): v
   }
 
   /** Those with whom there is no chat get theirs as soon as there is one: that is a change, too. */
-  function recipientsOf({ id, members }: Group, keyOf: (peer: string) => string): CardRecipient[] {
+  function recipientsOf({ id, members }: Group, keyOf: (peer: string) => string, time: number): CardRecipient[] {
     return members.flatMap(({ publicKey: peer, epoch }) => {
       const dialog = hub.dialogs.get(peer);
       if (peer === own || !dialog?.initialized || hub.blocked.has(peer)) return [];
@@ -134,7 +134,8 @@ export function keepSharedCards(hub: Messenger, groups: GroupHub): { update(): v
       };
       const sendText: CardRecipient['sendText'] = (text, saved) => {
         const { conversation } = dialog;
-        const place = conversation.reserveOutgoing('text', messageId(keyOf(peer)));
+        // A new phone puts it back to where it was, and not below what was said since.
+        const place = conversation.reserveOutgoingLane('text', { id: messageId(keyOf(peer)), time });
         return conversation.sendText(text, saved, undefined, undefined, place);
       };
       return { peer, messages: () => dialog.messages, assertCurrent, sendText };
@@ -173,18 +174,21 @@ function isCurrent(check: () => void): boolean {
   }
 }
 
-const known = new WeakMap<GroupConversation['messages'], TogetherSharedCardRecord[]>();
+type BegunCard = { readonly card: TogetherSharedCardRecord; readonly begunAt: number };
+
+const known = new WeakMap<GroupConversation['messages'], BegunCard[]>();
 
 /** For each thing that the creator of a room has begun there. */
-function cardsOf({ id: roomId, purpose }: Group, chat: GroupConversation): TogetherSharedCardRecord[] {
+function cardsOf({ id: roomId, purpose }: Group, chat: GroupConversation): BegunCard[] {
   const held = known.get(chat.messages);
   if (held) return held;
   const { tool, cardId, creator } = purpose!;
   const begun = (tool === 'point' ? photosOf : surprisesOf)(roomEntries(chat));
   const own = begun.filter(({ entry }) => entry.author === creator);
-  const cards = own.map(({ entry, title }): TogetherSharedCardRecord => {
+  const cards = own.map(({ entry, title }): BegunCard => {
     const root = { author: creator, id: entry.message.id };
-    return { v: 1, roomId, cardId, tool, creator, root, title: lineOf(title) };
+    const card = { v: 1, roomId, cardId, tool, creator, root, title: lineOf(title) } as const;
+    return { card, begunAt: entry.message.time };
   });
   known.set(chat.messages, cards);
   return cards;
