@@ -4,6 +4,7 @@ import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { wrongReply } from '@/basics/wrong-reply';
 import { serverOrigin } from '@/net/api/access/server-access';
 import { requireSignedIn } from '@/net/api/access/session';
+import { ServerRequestError } from '@/net/api/client/request-errors';
 import { serverFetch } from '@/net/route/server-route';
 
 export type AccountOperation =
@@ -57,7 +58,10 @@ export async function request(
     const isOpen =
       operation === 'create' && response.status === 409 && ('challenge' in reply || 'accountLogin' in reply);
     if (response.ok || isOpen) return reply;
-    throw new Error(typeof reply.error === 'string' && reply.error ? reply.error : REFUSED);
+    throw new ServerRequestError(
+      typeof reply.error === 'string' && reply.error ? reply.error : REFUSED,
+      response.status,
+    );
   } catch (error) {
     throw error instanceof TypeError || isAbortError(error) ? new Error(NO_ANSWER) : error;
   } finally {

@@ -2,6 +2,7 @@ import { createListeners } from '@/basics/listeners';
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
+import { statusOf } from '@/net/api/client/request-errors';
 import { appState } from '@/platform/app-state';
 import { syncAccount } from './vault-sync';
 
@@ -10,10 +11,16 @@ const CHECK_MS = 15_000;
 
 const listeners = createListeners();
 let status = '';
+let isOutdated = false;
 
 /** How the last upload of the profile ended, as a text for the user; empty before the first. */
 export function backupStatus(): string {
   return status;
+}
+
+/** Whether another device has changed the copy, too: then only a new sign-in helps, which joins the two. */
+export function isCopyOutdated(): boolean {
+  return isOutdated;
 }
 
 export function watchBackupStatus(listener: () => void): () => void {
@@ -37,19 +44,23 @@ export function startBackgroundUpload(sync: typeof syncAccount = syncAccount): (
       return;
     }
     isRunning = true;
+    let failed: unknown;
     const outcome = await sync(life.signal).then(
       updated => (updated ? t('Контакты сохранены в аккаунте') : undefined),
-      failure => t('Копия пока не обновилась. ') + t(failureText(failure, '')),
+      failure => {
+        failed = failure;
+        return t('Копия пока не обновилась. ') + t(failureText(failure, ''));
+      },
     );
     isRunning = false;
     if (life.signal.aborted) return;
-    if (outcome !== undefined) setStatus(outcome);
+    setStatus(outcome ?? status, statusOf(failed) === 409);
     if (isDueAgain) schedule();
     isDueAgain = false;
   };
 
   schedule();
-  const interval = setInterval(schedule, CHECK_MS);
+  const interval = setInterval(() => isOutdated || schedule(), CHECK_MS);
   const endChanges = watchAccountChanges(schedule);
   const endAppState = appState.watch(state => state === 'active' && schedule());
   return () => {
@@ -61,8 +72,9 @@ export function startBackgroundUpload(sync: typeof syncAccount = syncAccount): (
   };
 }
 
-function setStatus(text: string): void {
-  if (text === status) return;
+function setStatus(text: string, isNowOutdated: boolean): void {
+  if (text === status && isNowOutdated === isOutdated) return;
   status = text;
+  isOutdated = isNowOutdated;
   listeners.notify();
 }

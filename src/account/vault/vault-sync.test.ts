@@ -1,15 +1,17 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
+import { accountChanged } from '@/model/contacts/account-changes';
 import { saveContact, saveSharedContact } from '@/model/contacts/contact-list';
 import { promoteContact } from '@/model/contacts/contact-order';
 import { applyContactProfile } from '@/model/contacts/published-profile';
+import { ServerRequestError } from '@/net/api/client/request-errors';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { accountServerBeforeEach, PASSWORD, register, takePhone } from '../account.fixture';
 import { processAccountInvitations } from '../invitations/invitation-progress';
 import { addLinkedContact } from '../invitations/link-invitation';
 import { signIn } from '../session/sign-in';
 import { readAccount } from './account-record';
-import { backupStatus, startBackgroundUpload } from './background-upload';
+import { backupStatus, isCopyOutdated, startBackgroundUpload } from './background-upload';
 import { syncAccount } from './vault-sync';
 
 const server = accountServerBeforeEach();
@@ -91,7 +93,6 @@ test('changes close together make one upload, and one during an upload makes one
       }),
   );
   const stop = startBackgroundUpload(sync);
-  const { accountChanged } = await import('@/model/contacts/account-changes');
   accountChanged();
   await vi.advanceTimersByTimeAsync(349);
   expect(sync).toHaveBeenCalledTimes(0);
@@ -121,5 +122,22 @@ test.each([
   const stop = startBackgroundUpload(() => Promise.reject(failure));
   await vi.advanceTimersByTimeAsync(350);
   expect(backupStatus()).toBe(`Копия пока не обновилась. ${shown}`);
+  stop();
+});
+
+test('while another device has the newer copy, only a change or a return to the app asks for it again', async () => {
+  vi.useFakeTimers();
+  let failure: Error | undefined = new ServerRequestError('Копия аккаунта уже обновлена другим устройством.', 409);
+  const sync = vi.fn(async () => {
+    if (failure) throw failure;
+    return 1;
+  });
+  const stop = startBackgroundUpload(sync);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([sync.mock.calls.length, isCopyOutdated()]).toEqual([1, true]);
+  failure = undefined;
+  accountChanged();
+  await vi.advanceTimersByTimeAsync(400);
+  expect([sync.mock.calls.length, isCopyOutdated()]).toEqual([2, false]);
   stop();
 });

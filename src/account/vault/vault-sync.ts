@@ -28,6 +28,7 @@ export function adoptVault(commit: () => Promise<void>): Promise<void> {
   return uploads.run('', async () => {
     await commit();
     await joinArrivedCopy().catch(() => {});
+    accountChanged();
   });
 }
 

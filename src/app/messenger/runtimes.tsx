@@ -5,6 +5,7 @@ import { LiveLocationRuntime } from '@/features/places/live/live-location-runtim
 import { StatusRuntime } from '@/features/stories/status-runtime';
 import { TogetherSharedDelivery } from '@/features/together/shared/delivery';
 import { InvitationRuntime } from '@/screens/account/connect/invitation-runtime';
+import { SignInAgain } from '@/screens/account/entry/sign-in-again';
 import { ProfileCoverRuntime } from '@/screens/people/covers/cover-runtime';
 import { LocalContentMigrationRuntime } from '../migration/migration-runtime';
 import { CacheWarning } from '../prompts/cache-warning';
@@ -30,6 +31,7 @@ export function Runtimes({ enabled }: { enabled: boolean }) {
       <MessageToastTimer />
       <MutedSounds />
       <ProfileCoverRuntime />
+      <SignInAgain />
       <Socialization />
       <SocialRuntime enabled={enabled} />
       <StatusRuntime />

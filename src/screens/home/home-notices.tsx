@@ -2,6 +2,7 @@ import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { isConnectionNotice, visibleError } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
+import { SignInNotice } from '@/screens/account/entry/sign-in-again';
 import type { Notice } from '@/ui/kit/hooks/use-task';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -24,6 +25,7 @@ export function HomeNotices({ error, externalError, favorite }: HomeNoticesProps
   useThemePreference();
   return (
     <>
+      <SignInNotice />
       <ErrorLine key={error?.id} text={error?.text} />
       <ErrorLine text={externalError} />
       {favorite !== '' && (

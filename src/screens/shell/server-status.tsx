@@ -1,4 +1,4 @@
-import { StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import type { ServerState } from '@/chat/presence-labels';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -8,6 +8,7 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { useHub } from './messenger-context';
+import { useSignInOffer } from './sign-in-offer';
 
 const REFUSED = '#ce5465';
 
@@ -25,8 +26,18 @@ export function ServerStatus({ compact = false, onHeader = false, textSize = 13 
   useLanguage();
   useThemePreference();
   const state = useHub(hub => hub?.server ?? 'checking');
+  const signInOffer = useSignInOffer();
   const fontSize = uiSize(textSize);
   const paddingVertical = uiSize(onHeader || compact ? 1 : 3);
+  if (state === 'unauthorized' && signInOffer) {
+    return (
+      <Pressable accessibilityRole="button" hitSlop={uiSize(12)} onPress={signInOffer.accept}>
+        <SectionText style={[styles.link, { fontSize, paddingVertical, color: REFUSED }]}>
+          {t('Войти ещё раз')}
+        </SectionText>
+      </Pressable>
+    );
+  }
   if (state === 'unauthorized') {
     return (
       <TransientNotice style={{ fontSize, paddingVertical, color: REFUSED }}>
@@ -51,4 +62,5 @@ const styles = StyleSheet.create({
   row: { flexDirection: 'row', alignItems: 'center', gap: uiSize(7) },
   dot: { width: uiSize(8), height: uiSize(8), borderRadius: uiSize(4) },
   text: { flexShrink: 1 },
+  link: { textDecorationLine: 'underline' },
 });

@@ -8,6 +8,7 @@ import { AccountPanel } from '@/screens/account/entry/account-panel';
 import { ContactRemoval, type ContactRemovalRequest } from '@/screens/people/removal/contact-removal';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
 import type { HomeScreenProps } from '@/screens/shell/screen-properties';
+import { useSignInOffer } from '@/screens/shell/sign-in-offer';
 import { SearchField } from '@/ui/kit/controls/search-field';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -40,6 +41,7 @@ export function BoardTab(props: BoardTabProps) {
   useLanguage();
   const messenger = useMessengerSource();
   const [removal, setRemoval] = useState<ContactRemovalRequest>();
+  const canSignInAgain = useSignInOffer() !== undefined;
   const isSearching = query.trim() !== '';
   const shown = useMemo(
     () => (isSearching ? contacts.filter(contactQueryMatcher(query)) : contacts),
@@ -56,7 +58,7 @@ export function BoardTab(props: BoardTabProps) {
     <View style={styles.head}>
       {notices}
       {pending && <PendingInvitation name={pending.name} onOpen={props.onInvitation} />}
-      {needsAccount && !pending && <AccountPanel mode={settings.mode} />}
+      {needsAccount && !pending && !canSignInAgain && <AccountPanel mode={settings.mode} />}
       {contacts.length > 0 && (
         <SearchField
           label={t('Поиск собеседника')}
