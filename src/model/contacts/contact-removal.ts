@@ -1,3 +1,4 @@
+import { createListeners } from '@/basics/listeners';
 import { isIdentifier, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { wrongReply } from '@/basics/wrong-reply';
@@ -21,18 +22,23 @@ import { purgePeer } from './peer-purge';
 /** What the server says of one pairing: whether it is in force, and the count of its changes. */
 type Pairing = { peer: string; epoch: string; active: boolean; revision: number };
 
-type OnRemoved = (peer: string, gone?: Contact) => Promise<void>;
-
 type EntrySearch = { find(peer: string): Promise<Contact | undefined>; close(): void };
 
 const removals = createSerialQueue();
+const gone = createListeners<[contact: Contact]>();
+
+/** Tells of everybody who is a contact no longer, before all that the device holds of them is deleted. */
+export const watchGoneContacts = gone.add;
 
 /**
  * Brings the device in line with the server's list of pairings. What is left of an ended or replaced pairing is deleted
  * before anything of a new one can be written. `onRemoved` lets go of the contact's chat, and is awaited before its data
- * goes; it gets the entry of somebody who is no contact any more. An interrupted purge is taken up again by the next call with the same list.
+ * goes. An interrupted purge is taken up again by the next call with the same list.
  */
-export async function reconcileContactRemovals(items: unknown, onRemoved: OnRemoved = async () => {}): Promise<void> {
+export async function reconcileContactRemovals(
+  items: unknown,
+  onRemoved: (peer: string) => Promise<void> = async () => {},
+): Promise<void> {
   const identity = await getIdentity();
   await removals.run('', async () => {
     if (!Array.isArray(items)) throw wrongReply();
@@ -63,7 +69,7 @@ async function reconcile(
   identity: Identity,
   pairing: Pairing,
   contacts: EntrySearch,
-  onRemoved: OnRemoved,
+  onRemoved: (peer: string) => Promise<void>,
 ): Promise<void> {
   const owner = identity.publicKey;
   const { peer, epoch, active, revision } = pairing;
@@ -75,6 +81,7 @@ async function reconcile(
 
   const purges = mustPurge(known, pairing, entry);
   if (purges) {
+    if (entry && !active) gone.notify(entry);
     await setPairState(owner, peer, { epoch, active: false, cleaned: false, revision });
     // A newer state takes over, whenever it comes: what is to be deleted then is for its own purge to say.
     const isDue = () => {
@@ -83,7 +90,7 @@ async function reconcile(
     };
     if (!isDue()) return;
     accountChanged();
-    await onRemoved(peer, active ? undefined : entry);
+    await onRemoved(peer);
     await purgePeer(identity, peer, isDue, active ? epoch : undefined);
     if (!isDue()) return;
   }

@@ -35,6 +35,14 @@ export const contactRemovalOperations = {
     return rest;
   },
 
+  /** The other one has ended it: their chat goes, too. Who does so themselves knows. */
+  tellOfGoneContact(this: Messenger, { publicKey: peer, name }: Contact): void {
+    if (this.deletionRequests.has(peer)) return;
+    this.goneContacts = [...new Set([...this.goneContacts, name])];
+    this.saveLocal().catch(() => {});
+    this.emit();
+  },
+
   /**
    * Drops the chats whose contact was removed, or paired anew, since they were opened. The chat with somebody who was known
    * from a card alone and is a contact now is only closed, to be opened for their pairing.

@@ -3,6 +3,7 @@ import { closeQualityAccess } from '@/calls/quality/quality-access';
 import { systemCalls } from '@/calls/state/system-calls';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { loadPairStates, watchPairChanges } from '@/core/storage/history/pair-state';
+import { watchGoneContacts } from '@/model/contacts/contact-removal';
 import { watchMessengerLifecycle } from '@/net/events/messenger-lifecycle';
 import { watchLeaving } from '@/platform/app-leaving';
 import { closeSecureChats, synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
@@ -35,6 +36,7 @@ export const hubLifeOperations = {
     this.system = systemCalls(this);
     this.watches.push(
       watchPairChanges(() => this.dropEndedPairs()),
+      watchGoneContacts(contact => this.tellOfGoneContact(contact)),
       registerNativeReceptionWork(context => this.receiveNativeWake(context), 'transport'),
       registerNativeReceptionWork(() => acknowledgeSignals(this), 'notification'),
       registerNativeReceptionWork(() => receiveMessages(this), 'message'),

@@ -114,14 +114,7 @@ async function readLists(api: ServerClient): Promise<PrivacyLists> {
 /** What is left of ended pairings is deleted before anybody can write to a new one. */
 async function applyRemovals(hub: Messenger, { removals }: PrivacyLists, marks: PrivacyMarks): Promise<void> {
   if (isApplied(hub, 'removals', marks)) return;
-  const own = new Set(hub.deletionRequests.keys());
-  const drop = async (peer: string, gone?: Contact) => {
-    if (gone && !own.has(peer)) hub.goneContacts = [...new Set([...hub.goneContacts, gone.name])];
-    await hub.dropRemovedPeer(peer);
-    // The removal itself may have been noticed, and stored, a moment earlier.
-    if (gone) await hub.saveLocal();
-  };
-  await traced('reconcile', () => reconcileContactRemovals(removals.items, drop));
+  await traced('reconcile', () => reconcileContactRemovals(removals.items, peer => hub.dropRemovedPeer(peer)));
   hub.privacyApplied = { ...hub.privacyApplied, removals: marks.removals };
 }
 

@@ -41,10 +41,13 @@ test('what is deleted while somebody is busy with it is neither shown, answered 
     rerender();
     act(begin);
     expect(shown()).toEqual(before);
-    messages = [{ ...secret, text: '', deleted: true }, hello];
-    rerender();
-    expect(shown()).toEqual(after);
-    expect(await result.current.replyForSend()).toBeUndefined();
+    // The chat may have been cleared, too.
+    for (const rest of [[{ ...secret, text: '', deleted: true }], []]) {
+      messages = [...rest, hello];
+      rerender();
+      expect(shown()).toEqual(after);
+      expect(await result.current.replyForSend()).toBeUndefined();
+    }
   }
 });
 
