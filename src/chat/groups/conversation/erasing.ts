@@ -2,7 +2,7 @@ import { clearNativeGroupNotifications } from '@/android/push/message-notices';
 import { endGroupHistory } from '@/core/storage/history/group-history';
 import { removeChallengeDraft } from '@/model/activities/challenge/drafts';
 import { removeComposerDraft } from '@/model/messages/unsent/drafts';
-import { removeComposerText } from '@/model/messages/unsent/pending-text';
+import { removeComposerText, sealedPendingTexts } from '@/model/messages/unsent/pending-text';
 import type { GroupHub } from '../hub/group-hub';
 import { empty, type GroupHistoryRecord } from './history-record';
 import { membershipKeys } from './membership-keys';
@@ -19,7 +19,11 @@ export async function eraseMembership(hub: GroupHub, groupId: string, epoch: str
   const isOut = () => !hub.conversations.has(groupId);
   // With the draft all texts go that were not stored yet.
   if (isOut()) await removeComposerDraft(publicKey, `group:${groupId}`, isOut);
-  else await removeComposerText(update => storage.change(keys.composerRecovery, update), epoch);
+  else {
+    const change = (update: (texts: string | null) => string | null) =>
+      storage.change(keys.composerRecovery, sealedPendingTexts(identity, update));
+    await removeComposerText(change, epoch);
+  }
   // Whoever still has a change of it in hand must find that it is over.
   const last: GroupHistoryRecord = { ...empty(), retired: true };
   await storage.inTurn(keys.history, () => {

@@ -2,6 +2,7 @@ import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { noteSuccessor, sameUpTo } from '@/model/messages/list-successors';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { visibleMessages } from '@/model/messages/tombstones';
+import { sealedPendingTexts } from '@/model/messages/unsent/pending-text';
 import type { Conversation } from './conversation';
 
 /** What people see of a history. */
@@ -17,7 +18,7 @@ export const composerOverlayOperations = {
 
   /** Changes the record that brings texts back that aren't in the history yet. */
   composerRecoveryChange(this: Conversation, change: (stored: string | null) => string | null): Promise<void> {
-    return socialLetterStorage.change(this.composerRecoveryKey, change);
+    return socialLetterStorage.change(this.composerRecoveryKey, sealedPendingTexts(this.identity, change));
   },
 };
 

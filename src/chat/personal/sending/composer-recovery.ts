@@ -6,6 +6,7 @@ import { findMessage } from '@/model/messages/history-merge';
 import { parseTextMessage } from '@/model/messages/message-options';
 import type { ChatMessage } from '@/model/messages/message-records';
 import {
+  openPendingTexts,
   type PendingText,
   preserveComposerText,
   readComposerTextRecovery,
@@ -24,7 +25,9 @@ export async function restoreComposerText(
 ): Promise<void> {
   try {
     const bindings = bindingsOf(chat);
-    const entries = readComposerTextRecovery(stored).filter(({ binding }) => bindings.includes(binding));
+    const entries = readComposerTextRecovery(openPendingTexts(stored, chat.identity)).filter(({ binding }) =>
+      bindings.includes(binding),
+    );
     for (const { binding, row } of entries) {
       if (chat.stagedText(row.id)) continue;
       const isSettled = findMessage(chat.messages, { from: 'me', id: row.id }) || deleted.has(`me:${row.id}`);

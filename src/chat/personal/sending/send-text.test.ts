@@ -3,6 +3,7 @@ import { device, resetDevice, withFailingWrite } from '@/core/crypto/profile/dev
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { setPairState } from '@/core/storage/history/pair-state';
 import type { MessageOptions } from '@/model/messages/message-records';
+import { openPendingTexts, readComposerTextRecovery } from '@/model/messages/unsent/pending-text';
 import type { ComposerSubmission } from '../../outgoing-intent';
 import { cutAtEachWrite, newServer, startChat } from '../changes/peer-server.fixture';
 import { idOf, newChat, newFriend, text } from '../conversation/conversation.fixture';
@@ -75,7 +76,9 @@ test('a text whose app was killed before it was stored comes back for the user t
   const { chat: before } = await startChat(server);
   await withFailingWrite(1, 'killed', () => before.sendText('Hello', undefined, {}, submission()));
   before.close();
-  const [cutOff] = JSON.parse(device.disk.get(before.composerRecoveryKey)!);
+  const textsOf = ({ composerRecoveryKey, identity }: typeof before) =>
+    readComposerTextRecovery(openPendingTexts(device.disk.get(composerRecoveryKey)!, identity));
+  const cutOff = textsOf(before)[0]!;
   const ofFormerPairing = { binding: `vps-relay:${idOf(7)}`, row: text(3, { status: 'pending' }) };
   device.disk.set(before.composerRecoveryKey, JSON.stringify([cutOff, ofFormerPairing]));
 
@@ -86,7 +89,7 @@ test('a text whose app was killed before it was stored comes back for the user t
   await chat.sendText('Next');
   await chat.retry(cutOff.row.id);
   expect(received().map(({ data }) => data.text)).toEqual(['Next', 'Hello']);
-  expect(device.disk.get(chat.composerRecoveryKey)).toBe(JSON.stringify([ofFormerPairing]));
+  expect(textsOf(chat)).toEqual([ofFormerPairing]);
 });
 
 test.each([

@@ -8,7 +8,7 @@ import { leaseProfile, type ProfileLease } from '@/core/crypto/profile/profile-l
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { type KeyValueStore, keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
-import { isPendingTextKey, pendingTextKey, readComposerTextRecovery } from './pending-text';
+import { isPendingTextKey, openPendingTexts, pendingTextKey, readComposerTextRecovery } from './pending-text';
 
 /** One chat as text: a contact by public key, or a group by id. */
 export type ChatTargetKey = `personal:${string}` | `group:${string}`;
@@ -153,8 +153,8 @@ export function createComposerDraftStore(
         if (!draft) return undefined;
         if (chat.accepted.get(draft.stamp)?.()) return undefined;
         chat.accepted.delete(draft.stamp);
-        const pending = readComposerTextRecovery(await storage.getItem(pendingTextKey(chat.key)));
-        await check();
+        const texts = await storage.getItem(pendingTextKey(chat.key));
+        const pending = readComposerTextRecovery(openPendingTexts(texts, await check()));
         if (!pending.some(entry => entry.stamp === draft.stamp)) return draft;
         // The app ended before the draft was dropped. Left here, it would come back once the message is sent.
         await storage.removeItem(chat.key);

@@ -1,4 +1,7 @@
 import { isHex, isRecord, isTextWithin } from '@/basics/record-checks';
+import type { Identity } from '@/core/crypto/identity';
+import { decryptLocal, encryptLocalSerialized } from '@/core/crypto/local-sealing';
+import { randomBytes } from '@/platform/random';
 
 /**
  * A text that was sent from the composer and may not be in the history yet. `binding` names the state of the chat in which
@@ -21,6 +24,24 @@ export function pendingTextKey(draftKey: string): string {
 
 export function isPendingTextKey(key: string): boolean {
   return key.endsWith(SUFFIX);
+}
+
+/** The record without its seal. That of an earlier version has none. */
+export function openPendingTexts(stored: string | null, identity: Identity): string | null {
+  return stored?.startsWith('{"nonce":') ? JSON.stringify(decryptLocal(stored, identity)) : stored;
+}
+
+/** Makes a change of the record one of what is stored. */
+export function sealedPendingTexts(
+  identity: Identity,
+  change: (texts: string | null) => string | null,
+): (stored: string | null) => string | null {
+  return stored => {
+    const before = openPendingTexts(stored, identity);
+    const after = change(before);
+    if (after === before) return stored;
+    return after && encryptLocalSerialized(after, identity, randomBytes);
+  };
 }
 
 export function readComposerTextRecovery(stored: string | null): PendingText[] {
