@@ -246,7 +246,7 @@ function isTalking({ phase }: CallState): boolean {
 }
 
 /** What rings here is over at the server: another device of the user has dealt with it, or the caller is gone. */
-function endRinging({ conversation: { calls } }: SystemCallDialog, reason: unknown): void {
+export function endRinging({ conversation: { calls } }: SystemCallDialog, reason: unknown): void {
   if (reason === 'answered') calls.leaveToOther(CALL_ANSWERED_ELSEWHERE);
   else if (reason === 'declined') calls.finish(CALL_DECLINED);
   else calls.giveUpRinging();

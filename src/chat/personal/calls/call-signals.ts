@@ -97,6 +97,8 @@ async function receiveOffer(calls: ConversationCalls, data: Data, time: number):
   const place = decision === 'busy' ? 'busy' : await hooks.reserveIncoming(data);
   if (chat.closed || place === 'elsewhere') return false;
   if (place === 'busy') {
+    // Of two who call each other at once nobody has missed anything.
+    if (decision !== 'busy' && voice) hooks.missed(session, time, video);
     await chat.transmit(chat.packet('hangup', { session, reason: 'busy' }));
     return true;
   }

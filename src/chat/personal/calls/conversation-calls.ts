@@ -285,7 +285,7 @@ async function tellHangup(calls: ConversationCalls, call: CallState): Promise<vo
 }
 
 /** Reaches the peer also when they come back days later. */
-function tellMissed({ chat }: ConversationCalls, { session, video }: CallState): Promise<void> {
+export function tellMissed({ chat }: ConversationCalls, { session, video }: CallState): Promise<void> {
   return chat.transmit(chat.packet('missed', { session, ...(video && { video }) }));
 }
 

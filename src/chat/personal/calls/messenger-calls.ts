@@ -3,13 +3,15 @@ import { resultWithin } from '@/basics/settles-within';
 import { sharedTime } from '@/basics/shared-time';
 import { CALL_DECLINED, CALL_ENDED, CALL_OVER } from '@/calls/state/call-ends';
 import { type CallState, liveCall } from '@/calls/state/call-state';
+import { endRinging } from '@/calls/state/system-call-reports';
 import { failureText } from '@/core/i18n/failure-text';
 import type { TogetherEnvelopeRef } from '@/model/messages/message-records';
 import type { Dialog } from '../messenger/dialog';
 import type { Messenger } from '../messenger/messenger';
 import { changeCall } from '../polling/call-events';
 import { traced } from '../polling/traced-step';
-import { newCallSession } from './conversation-calls';
+import { newCallSession, tellMissed } from './conversation-calls';
+import { noteUntold } from './untold-ends';
 
 const ELSEWHERE = 'Звонок уже открыт на другом экране';
 const NOT_STARTED = 'Не удалось начать звонок';
@@ -50,7 +52,7 @@ export const messengerCallsOperations = {
     await placeCall(this, dialog, { session: newCallSession(), voice, video, togetherEnvelope });
   },
 
-  /** Answers the call of a contact, unless another device of the user has. */
+  /** Answers the call of a contact, unless another device of the user has, or the contact has given up. */
   async accept(this: Messenger, peer: string): Promise<void> {
     const dialog = this.dialogs.get(peer);
     const offer = dialog?.offer;
@@ -64,7 +66,10 @@ export const messengerCallsOperations = {
     if (!isRinging()) return;
     const reply = await traced('answer-reserve', () => this.api!.nativeCallReserve(session, peer));
     if (!isRinging()) return;
-    if (isAllowed(reply)) await dialog.conversation.calls.accept(offer);
+    if (isAllowed(reply)) return dialog.conversation.calls.accept(offer);
+    const status = await this.api!.nativeCallStatus(session, peer).catch(() => undefined);
+    if (!isRinging()) return;
+    if (isRecord(status) && status.active === false) endRinging(dialog, status.reason);
     else dialog.conversation.calls.leaveToOther(ELSEWHERE);
   },
 
@@ -166,6 +171,9 @@ function refuseCall(hub: Messenger, dialog: Dialog, { busy, party }: UnknownReco
   hub.busyFeedback = { peer, session };
   hub.recordCallLog({ id: session, peer, name, time: sharedTime(), incoming: false, video, reason, duration: 0 });
   hub.saveLocal().catch(() => {});
+  // They are talking, and have heard nothing of it.
+  const { calls } = dialog.conversation;
+  tellMissed(calls, dialog.call).catch(() => noteUntold(hub, session, 'missed'));
 }
 
 /** Ends the session in which the two write to each other, and calls. */

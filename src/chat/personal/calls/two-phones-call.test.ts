@@ -126,6 +126,28 @@ test('a call that is given up before the server has answered leaves no trace but
 });
 
 test.each([
+  ['talks', () => vi.spyOn(anna.hub.api!, 'claimCall').mockResolvedValueOnce({ ok: false, busy: true, party: 'peer' })],
+  ['is being called', () => (boris.hub.active = 'c'.repeat(64))],
+])('whoever %s with somebody else finds the call among the missed ones', async (_what, occupy) => {
+  occupy();
+  await anna.hub.call(boris.key);
+  await vi.waitFor(() => expect(logged(anna)).toBe('Абонент разговаривает'), DEADLINE_MS);
+  const { id } = anna.hub.logs[0]!;
+  await vi.waitFor(() => expect(boris.hub.logs[0]).toMatchObject({ id, reason: 'Пропущенный звонок' }), DEADLINE_MS);
+  boris.hub.active = undefined;
+});
+
+test('whoever answers just as the caller gives up has missed the call', async () => {
+  await anna.hub.call(boris.key);
+  await phasesBecome('ringing', 'incoming');
+  await anna.hub.api!.releaseCall(callOf(anna).session, anna.hub.instance);
+  await boris.hub.accept(anna.key);
+  expect([callOf(boris).reason, logged(boris)]).toEqual(['Собеседник отменил звонок', 'Пропущенный звонок']);
+  await anna.hub.hangup(boris.key);
+  await phasesBecome('ended', 'ended');
+});
+
+test.each([
   ['does not reach the server', () => Promise.reject(new Error('No network')), 'No network'],
   ['gets no answer', () => new Promise(() => {}), undefined],
 ])('the phone stops ringing when the decline %s', async (_what, decline, failure) => {
