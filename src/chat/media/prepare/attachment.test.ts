@@ -44,6 +44,14 @@ test.each<[what: string, drawn: Uint8Array, name: string, bytes: number]>([
   expect(cached()).toEqual([photo.uri]);
 });
 
+test.each([
+  [`${'a'.repeat(200)}.pdf`, `${'a'.repeat(176)}.pdf`],
+  [`${'a'.repeat(100)}.${'b'.repeat(100)}`, `${'a'.repeat(100)}.${'b'.repeat(79)}`],
+])('a name that is too long keeps its ending', async (long, name) => {
+  const { meta } = await prepareNativeAttachment(await pickedFile(long, new Uint8Array(10)), unchanged, signal);
+  expect(meta.name).toBe(name);
+});
+
 const sized = (kind: PickedFile['kind'], mime: string, size: number) => ({
   id: '',
   uri: 'content://gallery/1',

@@ -138,6 +138,9 @@ function compress(
   return compressVideo(source, policy, purpose, signal);
 }
 
+/** A name that is too long keeps its ending: by that a phone knows what opens the file. */
 function safeFileName(name: string): string {
-  return name.replace(/[\u0000-\u001f\\/]/g, '_').slice(0, LONGEST_NAME) || 'file';
+  const safe = name.replace(/[\u0000-\u001f\\/]/g, '_') || 'file';
+  const [ending = ''] = safe.match(/\.[^.]{1,16}$/) ?? [];
+  return safe.length > LONGEST_NAME ? safe.slice(0, LONGEST_NAME - ending.length) + ending : safe;
 }
