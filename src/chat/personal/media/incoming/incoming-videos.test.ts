@@ -156,9 +156,10 @@ test('a video that is here is not called gone when the server forgets it before 
 const stopClocks = () =>
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'], shouldAdvanceTime: true });
 
-test('a video that broke off goes on by itself', async () => {
+test.each([0, 10])('a video that broke off goes on by itself, its sender %i days ahead', async days => {
   stopClocks();
   const { chat, server, relay, header, upload, finish } = await start();
+  vi.setSystemTime(Date.now() - days * 86_400_000);
   server.refusals.push(503, 503);
   await chat.deliver(header);
   await eventually(() => expect(chat.messages[0]!.mediaDownload).toBe('failed'));

@@ -1,3 +1,4 @@
+import { timeInChat } from '@/model/messages/arrival-time';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage } from '@/model/messages/message-records';
 import type { MediaV2ReceiveJournal } from '../../../media/streaming/receive-journal';
@@ -22,7 +23,7 @@ export function isAwaited({ from, deleted, mediaV2, mediaDownload, mediaV2Unavai
 /** Whether a journal was written for the message of this card. */
 export function isOfMessage(journal: MediaV2ReceiveJournal, { time, secureRoom, secureSender }: ChatMessage): boolean {
   const { room, senderDevice } = journal.kind === 'secure' ? journal.descriptor : {};
-  return time === journal.time && secureRoom === room && secureSender === senderDevice;
+  return time === timeInChat(journal.time, time) && secureRoom === room && secureSender === senderDevice;
 }
 
 /** Whether it also describes the video that the card shows. */
