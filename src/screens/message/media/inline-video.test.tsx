@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test } from 'vitest';
 import { claimVoicePlayback } from '@/basics/playback-claim';
 import { applyLanguage } from '@/core/i18n/language';
@@ -48,4 +48,17 @@ test('a video plays on in its message when the rest of it has come, until someth
   act(() => void claimVoicePlayback(() => {}));
   await screen.findByRole('button', { name: 'Воспроизвести видео' });
   expect(screen.queryByTestId('video')).toBeNull();
+});
+
+test('a video that is whole just as somebody presses play is played from its file', async () => {
+  const { source } = heldMedia();
+  source.mediaV2Resource = async ({ mediaV2 }) => ({ uri: `file:///${mediaV2!.state}.mp4`, bytes: 9 });
+  const { rerender } = render(<MessageBubble message={arriving} mediaSource={source} />);
+  const known = videos.length;
+  fireEvent.click(await screen.findByRole('button', { name: 'Воспроизвести видео' }));
+  act(() => videos[known]!.tell({ hasFailed: true }));
+  rerender(<MessageBubble message={whole} mediaSource={source} />);
+  await waitFor(() => expect(videos).toHaveLength(known + 2));
+  act(() => videos[known + 1]!.tell({ isReady: true }));
+  await screen.findByRole('button', { name: 'Приостановить видео' });
 });

@@ -34,10 +34,17 @@ export function InlineVideo({ uri, onRatio }: InlineVideoProps) {
     if (isHeld) setPlayed(undefined);
   }, [isHeld]);
   useEffect(() => played?.owner.release, [played]);
+  const play = (address: string) => setPlayed({ uri: address, owner: claimVoicePlayback(end) });
   const press = useInnerPress(() => {
     if (played) toggle.current?.();
-    else if (uri && !isHeld) setPlayed({ uri, owner: claimVoicePlayback(end) });
+    else if (uri && !isHeld) play(uri);
   });
+  const isMoved = state === 'failed' && uri !== undefined && uri !== played?.uri;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each address
+  useEffect(() => {
+    // It was whole just as somebody pressed play: nothing can be played any more where it had been arriving.
+    if (isMoved && played) play(uri);
+  }, [isMoved]);
   if (isSelecting || !(uri || played)) return null;
   const isPlaying = played !== undefined && state === 'playing';
   return (
