@@ -57,10 +57,8 @@ browserTest('whoever is declined can call again, and give that up', async stage 
   await button(boris, 'Принять').waitFor();
   await press(anna, 'Отменить вызов');
   await shows(boris, 'Собеседник отменил звонок');
-  for (const page of [anna, boris]) {
-    await press(page, 'Закрыть');
-    await openCalls(page);
-  }
+  await press(boris, 'Закрыть');
+  for (const page of [anna, boris]) await openCalls(page);
 });
 
 browserTest('a call that nobody heard is counted once', async ({ open }) => {

@@ -37,7 +37,7 @@ browserTest('two people write and call each other, though their clocks are 20 mi
   const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click();
   await press(anna, 'Позвонить');
   await press(boris, 'Отклонить');
-  await press(boris, 'Позвонить ещё раз');
+  await press(boris, 'Позвонить');
   await press(anna, 'Отклонить');
 });
 

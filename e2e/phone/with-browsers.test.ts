@@ -110,12 +110,9 @@ browserTest(
       await anna.press('Воспроизвести видео');
 
       const press = (name: string) => clara.getByRole('button', { name, exact: true }).click();
-      for (const [again, answer] of [
-        ['Позвонить ещё раз', 'Отклонить'],
-        ['Позвонить', 'Принять'],
-      ] as const) {
+      for (const answer of ['Отклонить', 'Принять']) {
         for (const isCalledByPhone of [true, false]) {
-          await (isCalledByPhone ? anna.press(/^Позвонить/) : press(again));
+          await (isCalledByPhone ? anna.press(/^Позвонить/) : press('Позвонить'));
           await (isCalledByPhone ? press(answer) : anna.press(answer));
           if (answer === 'Отклонить') continue;
           await hears(clara).toBe(true);

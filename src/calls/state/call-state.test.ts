@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
 import { callLabel } from './call-labels';
-import { type CallPhase, type CallState, incomingDecision, remoteCallEnd } from './call-state';
+import { busyCall, type CallPhase, type CallState, incomingDecision, remoteCallEnd } from './call-state';
 
 beforeAll(() => applyLanguage('ru'));
 
@@ -45,3 +45,17 @@ test.each<[Partial<CallState>, string]>([
 ])('a call says first what keeps the two from hearing each other (%o)', (state, label) => {
   expect(callLabel(call('active', state))).toBe(label);
 });
+
+test.each([
+  [false, 'busy', true],
+  [false, 'declined', true],
+  [false, 'cancelled', false],
+  [true, 'declined', false],
+  [true, 'cancelled', true],
+  [true, undefined, false],
+] as const)(
+  'whoever wanted no call is not asked to place it anew (incoming: %s, %s)',
+  (incoming, endReason, isOffered) => {
+    expect(busyCall({ phase: 'ended', session: '1', voice: true, incoming, endReason })).toBe(isOffered);
+  },
+);

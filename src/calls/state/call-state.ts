@@ -48,10 +48,12 @@ export function isCalling({ phase }: Pick<CallState, 'phase'>): boolean {
   return phase === 'preparing' || phase === 'calling' || phase === 'ringing';
 }
 
-/** Whether a call ended unanswered, so that it can be placed anew from the screen that stays open for that. */
-export function busyCall({ phase, voice, incoming, endReason }: CallState): boolean {
-  if (phase !== 'ended' || !voice) return false;
-  return endReason === 'busy' ? !incoming : endReason !== undefined;
+/**
+ * Whether the other one didn't take a call, or has taken it back: it can be placed anew from the screen that stays open for
+ * that. Who has declined or given up by themselves doesn't want it.
+ */
+export function busyCall({ phase, voice, incoming = false, endReason }: CallState): boolean {
+  return phase === 'ended' && voice && endReason !== undefined && incoming === (endReason === 'cancelled');
 }
 
 /** Whether the two could talk until their connection was lost. */

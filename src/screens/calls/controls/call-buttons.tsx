@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -99,12 +100,22 @@ export function RecoverMicrophone({ call: { microphone, calls }, actions }: Butt
   );
 }
 
+/** The finger that was to answer or to give up may still come down where a call is over meanwhile. */
+const SURPRISE_MS = 1000;
+
 /** Once a call is over that nobody took. */
 export function AfterCall({ actions, style }: Buttons) {
   useLanguage();
+  const [isSeen, setSeen] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setSeen(true), SURPRISE_MS);
+    return () => clearTimeout(timer);
+  }, []);
   return (
     <View style={[styles.after, style]}>
-      <Button onPress={actions.callAgain}>{t('Позвонить ещё раз')}</Button>
+      <Button disabled={!isSeen} onPress={actions.callAgain}>
+        {t('Позвонить ещё раз')}
+      </Button>
       <Button secondary onPress={actions.dismiss}>
         {t('Закрыть')}
       </Button>
