@@ -74,7 +74,11 @@ async function decode(source: Blob, header: PictureHeader, needed: number): Prom
     });
     try {
       const { image } = await decoder.decode();
-      return { picture: image, whole: { width, height }, scale: image.displayWidth / width };
+      // Firefox takes the sides for those of the upright photo, and squashes one that is turned.
+      if (image.displayWidth < image.displayHeight === width < height) {
+        return { picture: image, whole: { width, height }, scale: image.displayWidth / width };
+      }
+      image.close();
     } finally {
       decoder.close();
     }
