@@ -63,6 +63,15 @@ test('work that the service has begun gets the access in place of the service, c
   for (const end of ends) end();
 });
 
+test('a call does not wait for the answer to the question for notices', async () => {
+  await joinServer();
+  runtime.requestNotifications.mockReturnValueOnce(new Promise(() => {}));
+  void syncAndroidBackground({ askPermission: true });
+  await vi.waitFor(() => expect(runtime.requestNotifications).toHaveBeenCalled());
+  await syncAndroidBackground({ forceService: true });
+  expect(runtime.startBackground).toHaveBeenCalledOnce();
+});
+
 test('a stop ends what has begun before it', async () => {
   await joinServer();
   const sync = syncAndroidBackground();

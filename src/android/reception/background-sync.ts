@@ -62,10 +62,14 @@ type BackgroundSync = {
 };
 
 /** Brings the phone's service in line with the profile: it receives for whoever has a server, and for nobody else. */
-export function syncAndroidBackground(options: BackgroundSync = {}): Promise<void> {
+export async function syncAndroidBackground(options: BackgroundSync = {}): Promise<void> {
   const { askPermission = false, forceService = false, ticket } = options;
   const begun = generation;
   const isOver = () => generation !== begun;
+  // People may let the question stand: a call doesn't wait behind it.
+  if (askPermission && appState.current === 'active' && (await nativeBackgroundAccess())) {
+    if (!isOver() && (await mayAskForNotifications())) await androidRuntime().requestNotifications();
+  }
   return runs.run('background', async () => {
     if (isOver()) return;
     const access = await nativeBackgroundAccess();
@@ -75,10 +79,6 @@ export function syncAndroidBackground(options: BackgroundSync = {}): Promise<voi
       return androidRuntime().stopBackground();
     }
     keepAndroidMessagesEnabled(await loadAndroidMessagesEnabled());
-    if (askPermission && appState.current === 'active' && (await mayAskForNotifications())) {
-      await androidRuntime().requestNotifications();
-    }
-    if (isOver()) return;
     const allowed = await allowedTicket(ticket);
     if (isOver()) return;
     const isForced = forceService && (await androidRuntime().signalReceptionAllowed?.()) === true;
