@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { claimVoicePlayback, silencePlayback } from '@/basics/playback-claim';
 import { appState } from '@/platform/app-state.memory';
 import { createVideoPlayer } from '@/platform/video-player.memory';
+import { beginRecordingActivity } from '../recording/recording-activity';
 import { createVideoControl, type VideoHost } from './video-control';
 
 let events: string[] = [];
@@ -79,6 +80,19 @@ test.each([
   playing.control.play();
   interrupt(playing);
   expect(playing.player.status().isPlaying).toBe(false);
+});
+
+test('no video is heard while somebody records, whatever began it', () => {
+  const { player, control } = openVideo();
+  player.tell({ isReady: true });
+  const endRecording = beginRecordingActivity();
+  for (const begin of [control.play, control.toggle, player.play]) {
+    begin();
+    expect(player.status().isPlaying).toBe(false);
+  }
+  endRecording();
+  control.toggle();
+  expect(player.status().isPlaying).toBe(true);
 });
 
 test('at its end it begins again, and it is never moved out of itself', () => {

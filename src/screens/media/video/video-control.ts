@@ -3,6 +3,7 @@ import { within } from '@/basics/within';
 import { appState } from '@/platform/app-state';
 import type { VideoPlayer } from '@/platform/video-player';
 import { suppressNativeAlerts } from '@/ui/sounds/alert-gate';
+import { recordingIsActive } from '../recording/recording-activity';
 
 export type VideoHost = {
   /** It is silent and only to be looked at. */
@@ -44,6 +45,9 @@ export function createVideoControl(player: VideoPlayer, host: () => VideoHost): 
   let allowAlerts: (() => void) | undefined;
   let last = player.status();
 
+  /** A recording would hear it. */
+  const isHeld = () => host().isHeld || recordingIsActive();
+
   function claimSound(): boolean {
     if (claim?.current()) return true;
     const { pendingOwner } = host();
@@ -74,8 +78,7 @@ export function createVideoControl(player: VideoPlayer, host: () => VideoHost): 
   }
 
   function begin(): void {
-    const { isPreview, isHeld } = host();
-    const mayPlay = !isPreview && !isHeld && !last.hasFailed && appState.current === 'active';
+    const mayPlay = !host().isPreview && !isHeld() && !last.hasFailed && appState.current === 'active';
     isAwaited = mayPlay && claimSound() && !last.isReady;
     if (!mayPlay || isAwaited || !claim?.current()) return;
     isRevoked = false;
@@ -95,8 +98,8 @@ export function createVideoControl(player: VideoPlayer, host: () => VideoHost): 
       (onEnded ?? onDeactivate)?.();
     }
     // The device's own controls may have started it.
-    if (isPlaying && !host().isPreview && (host().isHeld || isRevoked || !claimSound())) player.pause();
-    if (isAwaited && (isReady || last.hasFailed || host().isHeld)) begin();
+    if (isPlaying && !host().isPreview && (isHeld() || isRevoked || !claimSound())) player.pause();
+    if (isAwaited && (isReady || last.hasFailed || isHeld())) begin();
   }
 
   const unwatch = player.watch(follow);
@@ -107,7 +110,7 @@ export function createVideoControl(player: VideoPlayer, host: () => VideoHost): 
   return {
     play: begin,
     toggle() {
-      if (host().isHeld) return;
+      if (isHeld()) return;
       if (last.hasFailed) return host().onDeactivate?.();
       if (last.isPlaying) return player.pause();
       const { duration, position, hasEnded } = last;
