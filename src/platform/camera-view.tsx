@@ -10,8 +10,8 @@ export type CameraHandle = {
    */
   takePicture(quality: number): Promise<{ uri: string; width: number; height: number }>;
   /**
-   * Resolves with the address of an MP4 when the recording has ended: by `stopRecording`, at a limit, or as the view went
-   * away. Nothing: no picture was recorded.
+   * Resolves with the address of an MP4, or a WebM in some browsers, when the recording has ended: by `stopRecording`, at a
+   * limit, or as the view went away. Nothing: no picture was recorded.
    */
   record(limits: { seconds: number; bytes: number }): Promise<string | undefined>;
   stopRecording(): void;

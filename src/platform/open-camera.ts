@@ -17,7 +17,8 @@ export type OpenCamera = Omit<CameraHandle, 'takePicture'> & {
 const SIZES = { '1080p': { width: 1920, height: 1080 }, '720p': { width: 1280, height: 720 } };
 /** Photos are taken from the moving picture: as large as the camera can move it. */
 const PHOTO = { width: 4096, height: 3072 };
-const VIDEO_FORMAT = 'video/mp4;codecs=avc1.42E028,opus';
+/** The first that the browser records: MPEG-4, in Safari before 18.4 with AAC alone, and WebM in Firefox. */
+const VIDEO_FORMATS = ['video/mp4;codecs=avc1.42E028,opus', 'video/mp4', 'video/webm'];
 /** In milliseconds. */
 const PIECE = 1000;
 
@@ -88,8 +89,9 @@ export async function openCamera(
       return { uri: hold(content, '.jpg'), width, height };
     },
     async record({ seconds, bytes }) {
+      const mimeType = VIDEO_FORMATS.find(type => MediaRecorder.isTypeSupported(type));
       const recording = new MediaRecorder(stream, {
-        mimeType: VIDEO_FORMAT,
+        mimeType,
         videoBitsPerSecond: bitsPerSecond,
         audioBitsPerSecond: 96_000,
         // The browser hands out whole groups of pictures only.
@@ -113,7 +115,7 @@ export async function openCamera(
       recording.start(PIECE);
       const timer = setTimeout(stopRecording, seconds * 1000);
       await ended.finally(() => clearTimeout(timer));
-      return size ? hold(new Blob(pieces), '.mp4') : undefined;
+      return size ? hold(new Blob(pieces), mimeType?.startsWith('video/webm') ? '.webm' : '.mp4') : undefined;
     },
     stopRecording,
     setZoom(zoom) {

@@ -1,5 +1,5 @@
 import { createListeners } from '@/basics/listeners';
-import { discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
+import { classifyPicked, discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
 import { ORDINARY_FILE_MAX_BYTES, ORDINARY_VIDEO_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { failureText } from '@/core/i18n/failure-text';
 import { temporaryFileBytes } from '@/core/storage/cache/file-size';
@@ -223,8 +223,8 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
       void discardPicked(uri);
       throw new Error(TOO_SHORT);
     }
-    const name = `video-message-${Date.now()}.mp4`;
-    await show({ id: uri, uri, name, mime: 'video/mp4', kind: 'video', size: 0 }, session);
+    const name = `video-message-${Date.now()}${uri.slice(uri.lastIndexOf('.'))}`;
+    await show({ id: uri, uri, name, ...classifyPicked(name), size: 0 }, session);
   }
 
   async function show(file: PickedFile, session: number): Promise<void> {
