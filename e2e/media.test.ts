@@ -185,7 +185,17 @@ browserTest('what was said before the page was killed can be heard', async ({ op
   await loadDevice(anna);
   const heard = await anna.evaluate(async uri => {
     const { androidRuntime, claimVoicePlayback, createVoicePlayer, files } = device;
+    const contexts: AudioContext[] = [];
+    globalThis.AudioContext = class extends AudioContext {
+      constructor() {
+        super();
+        contexts.push(this);
+      }
+    };
     const player = createVoicePlayer((await files.open(uri)).url, 50);
+    const loud = new Promise<void>(resolve =>
+      player.watchSound(samples => Array.from(samples).some(Boolean) && resolve()),
+    );
     claimVoicePlayback(() => player.pause());
     const hasty = player.play();
     player.pause();
@@ -205,7 +215,9 @@ browserTest('what was said before the page was killed can be heard', async ({ op
     const { duration } = player;
     await player.seek(duration - 0.4);
     const sought = duration - player.position;
-    await ended;
+    await Promise.all([ended, loud]);
+    // The device's sound goes off again.
+    while (contexts[0]!.state !== 'suspended') await new Promise(next => setTimeout(next, 20));
     return { inCall, duration, sought, last: seen.slice(-2) };
   }, uri);
   expect(heard.inCall).toBe(false);

@@ -2,6 +2,7 @@ import { isAbortError } from '@/basics/abort';
 import type { VoicePlayer, VoiceStatus } from './voice-player';
 
 const EVENTS = ['loadedmetadata', 'durationchange', 'play', 'playing', 'pause', 'error'] as const;
+const SOUND_CHANGES = ['play', 'pause', 'ended'] as const;
 
 export function createVoicePlayer(address: string, updateInterval = 500): VoicePlayer {
   const media = new Audio(address);
@@ -83,14 +84,24 @@ export function createVoicePlayer(address: string, updateInterval = 500): VoiceP
         sound = { context, analyser };
       }
       const { context, analyser } = sound;
-      void context.resume();
       const samples = new Float32Array(analyser.fftSize);
-      const timer = setInterval(() => {
-        if (!isPlaying()) return;
-        analyser.getFloatTimeDomainData(samples);
-        listener(samples);
-      }, 50);
-      return () => clearInterval(timer);
+      let timer: ReturnType<typeof setInterval> | undefined;
+      // The device's sound is on for as long as the context runs.
+      const follow = () => {
+        clearInterval(timer);
+        if (!isPlaying()) return void context.suspend();
+        void context.resume();
+        timer = setInterval(() => {
+          analyser.getFloatTimeDomainData(samples);
+          listener(samples);
+        }, 50);
+      };
+      follow();
+      for (const event of SOUND_CHANGES) media.addEventListener(event, follow);
+      return () => {
+        clearInterval(timer);
+        for (const event of SOUND_CHANGES) media.removeEventListener(event, follow);
+      };
     },
   };
 }
