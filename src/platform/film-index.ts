@@ -8,8 +8,8 @@ const LONG_HEAD_BYTES = 16;
 const MOST_BOXES = 2 ** 16;
 const LONGEST_BOX = 2 ** 20;
 
-const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
-const kindAt = (view: DataView, at: number) =>
+export const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
+export const kindAt = (view: DataView, at: number) =>
   String.fromCharCode(...[4, 5, 6, 7].map(offset => view.getUint8(at + offset)));
 
 const longAt = (view: DataView, at: number) => view.getUint32(at) * 2 ** 32 + view.getUint32(at + 4);
@@ -24,7 +24,7 @@ function* boxesIn(view: DataView, from: number, to: number): Generator<Box> {
   }
 }
 
-function find(view: DataView, box: Box | undefined, ...path: string[]): Box | undefined {
+export function find(view: DataView, box: Box | undefined, ...path: string[]): Box | undefined {
   let found = box;
   for (const kind of path) found = found && firstOf(view, found, kind);
   return found;

@@ -1,8 +1,11 @@
 import { createSerialQueue } from '@/basics/serial-queue';
 import { fromDevice } from './capture-failure';
+import { contentAt } from './file-content';
 import { files } from './files';
 import { reportLossOf } from './microphone-loss.web';
 import { newCacheFile } from './new-cache-file';
+import { noteLength } from './recording-length';
+import { loadVoiceEncoder } from './voice-encoder.web';
 import { VOICE_FORMAT } from './voice-format';
 import type { VoiceRecorder } from './voice-recorder';
 
@@ -10,15 +13,33 @@ import type { VoiceRecorder } from './voice-recorder';
 const PIECE = 250;
 /** Pieces go to the disk together, as each write copies the file. A killed page loses at most that much. */
 const PORTION = 1000;
+const FORMAT = { mimeType: 'audio/mp4', audioBitsPerSecond: VOICE_FORMAT.bitsPerSecond };
 
 export async function createVoiceRecorder({ metering }: { metering: boolean }): Promise<VoiceRecorder> {
-  const { stream, recorder } = await openMicrophone();
+  // Firefox records no MPEG-4.
+  const encode = MediaRecorder.isTypeSupported(FORMAT.mimeType) ? undefined : await loadVoiceEncoder();
+  const { stream, recorder } = await openMicrophone(encode ? {} : FORMAT);
   const uri = newCacheFile('.m4a');
   const meter = metering ? createMeter(stream) : undefined;
   const writes = createSerialQueue();
   let pieces: Blob[] = [];
   let lastWrite = 0;
   let isReleased = false;
+  /** How long it has recorded in milliseconds, and since when it does again. */
+  let length = 0;
+  let since: number | undefined;
+
+  function endStretch(): void {
+    if (since !== undefined) length += performance.now() - since;
+    since = undefined;
+  }
+
+  async function finish(recording: Blob): Promise<Uint8Array> {
+    if (encode) return encode(recording);
+    const content = new Uint8Array(await recording.arrayBuffer());
+    noteLength(content, length / 1000);
+    return content;
+  }
 
   function write(): Promise<void> {
     lastWrite = performance.now();
@@ -49,14 +70,17 @@ export async function createVoiceRecorder({ metering }: { metering: boolean }): 
     record() {
       if (recorder.state === 'paused') recorder.resume();
       else if (recorder.state === 'inactive') recorder.start(PIECE);
+      since ??= performance.now();
     },
     pause() {
+      endStretch();
       // One whose microphone was taken away has ended by itself.
       if (recorder.state !== 'inactive') recorder.pause();
       writeOn();
     },
     metering: () => meter?.level(),
     async stop() {
+      endStretch();
       if (recorder.state !== 'inactive') {
         const ended = new Promise(resolve => recorder.addEventListener('stop', resolve, { once: true }));
         recorder.stop();
@@ -65,6 +89,8 @@ export async function createVoiceRecorder({ metering }: { metering: boolean }): 
       // What a full disk refuses can wait long: nobody listens meanwhile.
       closeMicrophone(stream);
       await write();
+      const recording = await contentAt(uri);
+      if (recording) await files.write(uri, await finish(recording));
     },
     release() {
       isReleased = true;
@@ -75,12 +101,11 @@ export async function createVoiceRecorder({ metering }: { metering: boolean }): 
   };
 }
 
-async function openMicrophone() {
+async function openMicrophone(format: MediaRecorderOptions) {
   const stream = await fromDevice('microphone', () =>
     navigator.mediaDevices.getUserMedia({ audio: { channelCount: VOICE_FORMAT.channels } }),
   );
   try {
-    const format = { mimeType: 'audio/mp4', audioBitsPerSecond: VOICE_FORMAT.bitsPerSecond };
     const recorder = new MediaRecorder(stream, format);
     reportLossOf(stream);
     return { stream, recorder };

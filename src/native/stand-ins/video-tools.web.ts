@@ -4,6 +4,7 @@
 export { registerAacEncoder } from '@mediabunny/aac-encoder';
 export {
   ALL_FORMATS,
+  AudioBufferSource,
   BlobSource,
   BufferTarget,
   Conversion,

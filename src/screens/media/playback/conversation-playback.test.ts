@@ -28,7 +28,8 @@ async function hear(target = first) {
 
 test('goes on where it was paused or sent, and from the start after the end', async () => {
   const player = await hear();
-  player.report({ position: 4 });
+  // Firefox may not know more of it yet.
+  player.report({ position: 4, duration: 5 });
   playback.toggle(first);
   expect(playback.snapshot(first)).toMatchObject({ playing: false, position: 4 });
   playback.seek(first, 7);

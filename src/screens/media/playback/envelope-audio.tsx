@@ -44,7 +44,7 @@ export function EnvelopeAudio({ uri, duration = 0, waveform, suspended = false, 
     if (isBlocked) opened?.playback.stop();
   }, [isBlocked, opened]);
 
-  const total = status.duration || duration / 1000;
+  const total = Math.max(status.duration, duration / 1000);
   const isAskedAgain = useRef(false);
   const openAgain = () => {
     isAskedAgain.current = true;

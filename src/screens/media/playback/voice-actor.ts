@@ -110,9 +110,12 @@ export function createConversationVoiceActor(
     return opened;
   }
 
+  /** Firefox finds out how long some recordings are as it plays them: until then it says less. */
+  const lengthOf = ({ duration }: { duration: number }) => Math.max(duration, knownDuration);
+
   function hear(frames: ArrayLike<number>): void {
     const amplitude = voiceSampleAmplitude([{ frames }]);
-    if (player && amplitude) addVoiceWaveformSample(bars, player.position, player.duration || knownDuration, amplitude);
+    if (player && amplitude) addVoiceWaveformSample(bars, player.position, lengthOf(player), amplitude);
   }
 
   function follow({ isPlaying, duration, hasEnded, hasFailed, ...status }: VoiceStatus): void {
@@ -120,10 +123,10 @@ export function createConversationVoiceActor(
     if (isStopped || isPending || isSeeking) return;
     // An end is told late: it may have been sent back since.
     const position = Math.min(status.position, player!.position);
-    publish({ playing: isPlaying, position, waveform: [...bars], ...(duration && { duration }) });
+    publish({ playing: isPlaying, position, waveform: [...bars], duration: lengthOf({ duration }) });
     if (!isPlaying) allowAlerts();
     if (!hasEnded || isPlaying || position < status.position) return;
-    publish({ ended: true, position: duration || knownDuration });
+    publish({ ended: true, position: lengthOf({ duration }) });
     claim?.release();
   }
 
