@@ -1,8 +1,10 @@
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { button } from './buttons';
+import { message, write } from './chat-steps';
 import { openChat } from './home-steps';
-import { choose, drawPhotos } from './picked-files';
+import { clickNotice, drawer, noticeTest, setHidden } from './notice-drawer';
+import { choose, drawPhotos, pick } from './picked-files';
 
 browserTest('a call that nobody answers leaves what is being made', async ({ open }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris'] });
@@ -42,3 +44,31 @@ browserTest('a call that nobody answers leaves what is being made', async ({ ope
   await ring();
   await button(boris, 'Отправить').click();
 });
+
+noticeTest(
+  'a clicked notice leads to its chat once what is being made there loses nothing',
+  async ({ open, server }) => {
+    const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+    const boris = await open('Boris', { account: true, contacts: ['Clara'] });
+    await boris.context().grantPermissions(['notifications'], { origin: server.url });
+    await boris.reload();
+    await openChat(anna, 'Boris');
+    await openChat(boris, 'Clara');
+    const comeBack = async () => {
+      await setHidden(boris, true);
+      await write(anna, 'Are you there?');
+      await expect.poll(() => drawer(boris)).not.toEqual([]);
+      await clickNotice(boris.context(), 'Anna');
+      await setHidden(boris, false);
+    };
+
+    await pick(boris, await drawPhotos(boris, 1));
+    const caption = boris.getByRole('textbox', { name: 'Подпись' });
+    await caption.fill('The lake');
+    await comeBack();
+    await boris.getByText('Чат «Anna» откроется, когда вы здесь закончите.').waitFor();
+    expect(await caption.inputValue()).toBe('The lake');
+    await button(boris, 'Отправить (1)').click();
+    await message(boris, 'Are you there?').waitFor();
+  },
+);

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { usePart } from '@/basics/use-part';
 import { busyCall, liveCall } from '@/calls/state/call-state';
 import { togetherCallPresentation, togetherOwnsCall } from '@/calls/state/together-call';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
@@ -16,6 +17,7 @@ import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { RuntimeNotices } from '../messenger/runtime-notices';
+import { WaitingChat, waitingChat } from '../router/waiting-chat';
 import {
   CallOverlayCallContent,
   CallOverlayHost,
@@ -89,8 +91,9 @@ export function CallPresentation({ error, children }: { error: string; children:
     [messenger, isCovering, togetherCallPeer],
   );
 
+  const waiting = usePart(waitingChat, name => name);
   const pieces = useMemo((): CallPieces => {
-    if (!call) return { onFullCallRequestClose() {} };
+    if (!call) return { banner: waiting ? <WaitingChat name={waiting} /> : undefined, onFullCallRequestClose() {} };
     const { session, video = false, phase, contact } = call;
     const peer = contact.publicKey;
     const actions: CallActions = {
@@ -125,7 +128,7 @@ export function CallPresentation({ error, children }: { error: string; children:
       mini: video ? <MinimizedVideoCall key={session} call={call} onReturn={showCall} /> : undefined,
       onFullCallRequestClose() {},
     };
-  }, [call, isHidden, isElsewhere, view.error, act, minimize, showCall, messenger]);
+  }, [call, waiting, isHidden, isElsewhere, view.error, act, minimize, showCall, messenger]);
 
   return (
     <CallOverlayProvider pieces={pieces}>

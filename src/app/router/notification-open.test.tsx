@@ -1,15 +1,17 @@
-import { act, cleanup, render, waitFor } from '@testing-library/react';
+import { act, cleanup, render, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { clearAndroidActions, pendingAndroidActions } from '@/android/reception/notification-actions';
-import { changeSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
+import { changeSocial, openSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
 import { provideGroups } from '@/chat/groups/runtime/use-groups';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { AndroidAction } from '@/native/android-runtime';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { secrets } from '@/platform/secrets.memory';
 import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { entryLock, guardEntry, unlockEntry } from '../entry-lock/entry-lock';
 import { useNativeNotificationOpen } from './notification-open';
+import { waitingChat } from './waiting-chat';
 
 const groups = vi.hoisted(() => ({ hub: { groups: [] as object[] }, tell: () => {} }));
 vi.mock('@/chat/groups/runtime/group-runtime', () => ({
@@ -105,6 +107,18 @@ test('a tapped letter opens once the letters of the profile are known', async ()
   expect(pendingAndroidActions('open')).toEqual([]);
   expect(socialRuntime.current()).toMatchObject({ visible: true, selectedLetter: 'anna:peer:letter' });
   act(() => changeSocial());
+});
+
+test('a tapped chat waits for the end of what is being made, but not of a letter, which is kept', async () => {
+  openRouter();
+  dialogs.set('anna', { initialized: true });
+  const work = renderHook(() => useBegunWork(true));
+  await tap({ peer: 'anna' });
+  await waitFor(() => expect(waitingChat.current()).not.toBe(''));
+  expect(log).toEqual([]);
+  openSocial();
+  work.unmount();
+  expect([log, waitingChat.current(), socialRuntime.current().visible]).toEqual([['open anna'], '', false]);
 });
 
 test('behind the lock nothing opens', async () => {

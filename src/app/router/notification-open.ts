@@ -6,28 +6,38 @@ import {
   pendingAndroidActions,
 } from '@/android/reception/notification-actions';
 import { createSerialQueue } from '@/basics/serial-queue';
-import { openSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
+import { closeSocial, openSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { useGroups, watchGroups } from '@/chat/groups/runtime/use-groups';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { closeStories } from '@/chat/stories/use-statuses';
+import { findContact } from '@/model/contacts/contact-book';
 import { socialLetterRef } from '@/model/envelopes/social-letter';
 import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
 import { type MessengerSource, useHub, useMessengerSource } from '@/screens/shell/messenger-context';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { hasBegunWork, watchBegunWork } from '@/ui/kit/windows/begun-work';
+import { mediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
+import type { ShownPlace } from './router-state';
+import { tellWaitingChat } from './waiting-chat';
 
 /** The group chats, once the app has them, and how one is opened. */
 type GroupPlaces = { hub: GroupHub | undefined; open: (id: string) => void };
 
 /**
  * Opens the chats and letters whose notices were tapped, and withdraws those of the chat that is on screen when the app comes back.
- * `group` is the one on screen.
+ * What somebody is making first comes to its end. `place` is what is on screen.
  */
 export function useNativeNotificationOpen(
   isReady: boolean,
-  group: string | undefined,
+  place: ShownPlace | undefined,
   openGroup: (id: string) => void,
 ): void {
+  const group = place?.kind === 'group' ? place.id : undefined;
+  const peer = place?.kind === 'personal' ? place.contact.publicKey : undefined;
+  const isShown = useSteadyHandler((chat: string) => chat === group || chat === peer);
   const messenger = useMessengerSource();
   const hub = useHub(hub => hub);
   // Not its list: a message may put that into another order, and the whole router would be drawn again.
@@ -36,8 +46,10 @@ export function useNativeNotificationOpen(
   const isLocked = isEntryHidden(useEntryLock());
   useEffect(
     () =>
-      isReady && hub && !isLocked ? openTappedChats(hub, messenger, { hub: groupHub, open: openGroup }) : undefined,
-    [isReady, hub, isLocked, messenger, groupHub, openGroup],
+      isReady && hub && !isLocked
+        ? openTappedChats(hub, messenger, { hub: groupHub, open: openGroup }, isShown)
+        : undefined,
+    [isReady, hub, isLocked, messenger, groupHub, openGroup, isShown],
   );
   useEffect(() => {
     if (!group || isLocked) return;
@@ -47,7 +59,12 @@ export function useNativeNotificationOpen(
   }, [group, isLocked]);
 }
 
-function openTappedChats(hub: Messenger, messenger: MessengerSource, groups: GroupPlaces): () => void {
+function openTappedChats(
+  hub: Messenger,
+  messenger: MessengerSource,
+  groups: GroupPlaces,
+  isShown: (chat: string) => boolean,
+): () => void {
   const taps = createSerialQueue();
   let hasEnded = false;
   let awaited: { peer: string; release: () => void } | undefined;
@@ -66,6 +83,13 @@ function openTappedChats(hub: Messenger, messenger: MessengerSource, groups: Gro
   const openPending = () => {
     if (hasEnded || appState.current !== 'active') return;
     let next: string | undefined;
+    let waiting = '';
+    const mustWait = (chat: string, name: string) => {
+      const isInSight = isShown(chat) && !mediaViewerVisible();
+      if (!hasBegunWork() || isInSight) return false;
+      waiting = name;
+      return true;
+    };
     for (const { id, peer, groupId, envelopeId } of pendingAndroidActions('open')) {
       if (envelopeId && peer) {
         if (socialRuntime.current().letterOwner !== hub.publicKey) continue;
@@ -77,20 +101,28 @@ function openTappedChats(hub: Messenger, messenger: MessengerSource, groups: Gro
       if (groupId) {
         const group = groups.hub?.groups.find(each => each.id === groupId);
         if (!group) continue;
+        const canOpen = group.state === 'active' && !group.purpose;
+        if (canOpen && mustWait(groupId, group.title)) continue;
         acknowledgeAndroidAction(id);
-        if (group.state === 'active' && !group.purpose) groups.open(groupId);
+        if (!canOpen) continue;
+        uncoverChats();
+        groups.open(groupId);
         continue;
       }
       if (peer && isLoading(hub, peer)) {
         next ??= peer;
         continue;
       }
+      const canOpen = peer !== undefined && !hub.blocked.has(peer);
+      if (canOpen && mustWait(peer, findContact(peer)?.name ?? '…')) continue;
       acknowledgeAndroidAction(id);
-      if (!peer || hub.blocked.has(peer)) continue;
+      if (!canOpen) continue;
+      uncoverChats();
       if (hub.visiblePeer === peer) hub.refreshOpenedNativeChat(peer);
       messenger.current().open(peer);
     }
     prioritize(next);
+    tellWaitingChat(waiting);
   };
   const goOn = () => {
     if (pendingAndroidActions('open').length > 0) openPending();
@@ -115,13 +147,21 @@ function openTappedChats(hub: Messenger, messenger: MessengerSource, groups: Gro
     messenger.watch(goOn),
     watchGroups(goOn),
     socialRuntime.watch(goOn),
+    watchBegunWork(goOn),
   ];
   takeTaps();
   return () => {
     hasEnded = true;
     for (const end of ends) end();
     prioritize(undefined);
+    tellWaitingChat('');
   };
+}
+
+/** What lies over all chats, and loses nothing when it closes: what is written of a letter is kept. */
+function uncoverChats(): void {
+  closeSocial();
+  closeStories();
 }
 
 /** Without a server no history is waited for: the chat shows what it can. */

@@ -124,7 +124,7 @@ export function useRouter(): RouterState {
     messenger.current().open(undefined);
   }, [wish, isKnown, isLocked, openContact, messenger]);
 
-  useNativeNotificationOpen(hasSettings, chat?.kind === 'group' ? chat.id : undefined, openGroup);
+  useNativeNotificationOpen(hasSettings, chat, openGroup);
 
   const { owner, isCalling } = useMessenger(({ hub, chatCovered }) => ({
     owner: hub?.publicKey,

@@ -13,6 +13,8 @@ export type Statuses = {
   openOwn(): void;
   /** Shows those of a contact, or the own ones for the own key. */
   openPeer(key: string): void;
+  /** Whatever of them is on screen goes. */
+  close(): void;
 };
 
 const none: Statuses = {
@@ -23,6 +25,7 @@ const none: Statuses = {
   createStory() {},
   openOwn() {},
   openPeer() {},
+  close() {},
 };
 
 const listeners = createListeners();
@@ -49,4 +52,8 @@ export function useStatusOf(peer: string | undefined): 'seen' | 'unseen' | undef
 
 export function openContactStories(key: string): void {
   statuses.openPeer(key);
+}
+
+export function closeStories(): void {
+  statuses.close();
 }

@@ -109,6 +109,7 @@ export class StatusStage {
       createStory: () => this.open('create'),
       openOwn: () => this.open('me'),
       openPeer: key => this.open(key),
+      close: () => this.shown && this.show(undefined),
     });
     this.listeners.notify();
   }

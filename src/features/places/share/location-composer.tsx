@@ -15,6 +15,7 @@ import { useTask } from '@/ui/kit/hooks/use-task';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { NativeSheet } from '@/ui/kit/windows/native-sheet';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { PlaceFailure } from '../cards/place-window';
@@ -44,6 +45,7 @@ export function LocationComposer({ chat, locations, replies, showNewest, onClose
   const [duration, setDuration] = useState<number>(DURATIONS[1][1]);
   const [caption, setCaption] = useState('');
   const words = caption.trim();
+  useBegunWork(words !== '');
   const canSend = point !== undefined && !isLocating && !isBusy;
 
   const send = (deliver: (point: GeoPoint) => Promise<unknown>) =>

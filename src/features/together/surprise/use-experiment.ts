@@ -19,6 +19,7 @@ import { refKey, sameRef } from '@/model/activities/packet-text';
 import type { MessageOptions, MessageRef } from '@/model/messages/message-records';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
 import type { RunTask } from '@/ui/kit/hooks/use-task';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { showEntries } from '../seen/use-seen';
 import type { TogetherExperiment } from '../tools/catalogue';
@@ -68,6 +69,8 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
   const sent = useRef(new Map<string, string>());
   /** Two presses can come before anything is drawn again. */
   const published = useRef<ExperimentDraft>(undefined);
+
+  useBegunWork(input !== '' || Object.values(draft).flat().some(Boolean));
 
   const members = people
     .map(({ publicKey }) => publicKey)

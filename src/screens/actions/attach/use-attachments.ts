@@ -13,6 +13,7 @@ import type { MessageAction } from '@/screens/message/press/context-menu';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 
 /** Something else that can be done in the chat. */
 export type AttachmentRow = MessageAction & {
@@ -37,6 +38,7 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
   const { isBusy, run: runTask } = useTask();
   const [error, setError] = usePassingText();
   const { items, held, change } = usePickedFiles();
+  useBegunWork(items.length > 0);
   /** The photo on which something is being covered. */
   const [covering, setCovering] = useState<PickedFile>();
   const canCover = useCleanCopyAllowed();

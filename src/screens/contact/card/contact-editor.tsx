@@ -16,6 +16,7 @@ import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText, SectionTextInput, SectionTypography } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -47,9 +48,10 @@ export function ContactEditor({ contact, onSave, onClose }: ContactEditorProps) 
   const card = useRef<View>(null);
   const photo = chosenPhoto === undefined ? contact.photo : chosenPhoto || contact.profilePhoto;
 
+  const edited = { name: name.trim(), phone: phone.trim(), birthday, note: note.trim(), favorite };
+  useBegunWork(chosenPhoto !== undefined || Object.keys(changesOf(opened, edited)).length > 0);
   const save = () =>
     void run(async () => {
-      const edited = { name: name.trim(), phone: phone.trim(), birthday, note: note.trim(), favorite };
       if (!validContactPhone(edited.phone)) throw new Error('Проверьте телефон: используйте цифры, +, скобки и дефис.');
       if (!validBirthday(birthday)) {
         throw new Error('Укажите существующую дату рождения, не позднее сегодняшней.');

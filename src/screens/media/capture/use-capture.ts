@@ -11,6 +11,7 @@ import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { pickNativeGallery } from '../picking/gallery';
 import type { CameraMode } from './camera-control';
 import { useNativeCamera } from './use-camera';
@@ -89,6 +90,7 @@ export function useCapture(host: CaptureHost) {
       if (isShown.current) setBusy(false);
     }
   };
+  useBegunWork(isPreview || phase === 'recording' || phase === 'finishing');
   const isLocked = isBusy || phase === 'recording' || phase === 'finishing';
   const isSwitchable = !isLocked && !isCallBusy && (isPreview || (phase === 'ready' && camera.ready));
   const isFull = story && count >= MOST_STORIES;

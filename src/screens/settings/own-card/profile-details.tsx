@@ -8,6 +8,7 @@ import { useTask } from '@/ui/kit/hooks/use-task';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 
 type ProfileDetailsProps = {
@@ -27,6 +28,7 @@ export function ProfileDetails({ name, onSave }: ProfileDetailsProps) {
   const { isBusy, run } = useTask();
   useEffect(() => setTyped(name), [name]);
   const wanted = typed.trim();
+  useBegunWork(wanted !== name);
   const save = () => {
     setSaved(false);
     void run(async () => {

@@ -15,6 +15,7 @@ import { takenMeanwhile } from '@/screens/media/picking/camera-app';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { useTask } from '@/ui/kit/hooks/use-task';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { type TogetherSource, useTogetherSourceGetter } from '../../recipients/sources';
 import { keepMedium, type Medium, type MediumSource, pickMedium } from '../media/medium';
 import { CHAT_CHANGED, chosenPeople, findStep } from '../sending/put-steps';
@@ -84,6 +85,7 @@ export function useChallengeSession(props: ChallengePanelProps) {
   useEffect(() => () => work.current?.abort(), []);
 
   const isCreating = pages.includes('config') || page === 'transfer';
+  useBegunWork(isCreating || media.first !== undefined);
   const isLocked = isCreating ? !!started : !!thread && hasAnswered(thread, own);
   const isExampleDue =
     isCreating &&

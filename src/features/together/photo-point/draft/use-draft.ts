@@ -7,6 +7,7 @@ import { failureText } from '@/core/i18n/failure-text';
 import { askPermission, hasPermission } from '@/platform/device-permission';
 import { keyboard } from '@/platform/keyboard';
 import { useShown } from '@/ui/kit/hooks/use-shown';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { CAMERA_UNAVAILABLE } from '../photo/camera';
 import { PHOTO_UNREADABLE, type PreparedPhoto, pickPhoto, preparePhoto } from '../photo/prepared-photo';
 import { type CardSending, createCardSending } from '../sending/send-card';
@@ -52,6 +53,7 @@ export function useDraft(chat: OpenChat, onSent: () => void, onClose: () => void
   const change = (next: Partial<Draft>) => setDraft(now => ({ ...now, ...next }));
   const { photos, keep } = usePreparedPhotos();
   const [photo, comparison] = photos;
+  useBegunWork(photo !== undefined);
   const sending = useRef<CardSending>(undefined);
   const isShown = useShown();
   const isBusy = useRef(false);

@@ -12,6 +12,7 @@ import {
 import { keyboard } from '@/platform/keyboard';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { useTask } from '@/ui/kit/hooks/use-task';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { pickPhoto } from '../photo/prepared-photo';
 import { sendComparison } from '../sending/send-card';
 import { PHOTO_GONE, type PhotoPointReply, sendPhotoReply } from '../sending/send-reply';
@@ -101,6 +102,7 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
   const picking = useRef<AbortController>(undefined);
   useEffect(() => () => picking.current?.abort(), []);
 
+  useBegunWork(state.text !== '');
   const { isChosen, isOpen, isFolded, isEngaged, mark, text, topic, hasMore, asked } = state;
   const selected = state.selected ?? (questions.length === 1 ? keyOf(questions[0]!) : undefined);
   const question = mark ? undefined : questions.find(each => keyOf(each) === selected);
