@@ -20,7 +20,7 @@ describe('contact codes', () => {
     const [anna, boris] = await Promise.all([person('anna'), person('boris')]);
     const request = { id: randomHex(32), name: 'Анна', automatic: true };
     const issued = (await anna.post('/api/contact-codes/create', request)).body;
-    expect(issued).toMatchObject({ id: request.id, state: 'ready', outgoing: true, expires: time + 86_400_000 });
+    expect(issued).toMatchObject({ id: request.id, state: 'ready', outgoing: true, expires: time + 7 * 86_400_000 });
     expect((await anna.post('/api/contact-codes/create', request)).body).toEqual(issued);
 
     const code = issued.code.toLowerCase().replaceAll('-', ' – ').replaceAll('0', 'o').replaceAll('1', 'l');
@@ -53,6 +53,8 @@ describe('contact codes', () => {
     const { code, setupToken } = (await vera.post('/api/contact-codes/create', { id, name: 'Вера' })).body;
     const ready = await gleb.post('/api/contact-codes/ready', { token: setupToken, name: 'Глеб' });
     expect(ready.body).toEqual({ state: 'ready', peer: { name: 'Вера' } });
+    // Who has sent the invitation may look late.
+    time += 8 * 86_400_000;
     expect(await codes(vera)).toMatchObject([{ waitingPeer: { accountId: gleb.accountId, name: 'Глеб' } }]);
     expect(await codes(gleb)).toMatchObject([{ state: 'ready', outgoing: false, peer: { name: 'Вера' } }]);
 
@@ -78,7 +80,7 @@ describe('contact codes', () => {
     expect((await zoya.post('/api/contact-codes/preview', { code: taken.code })).status).toBe(409);
     await dina.post('/api/contact-codes/decide', { id: declined.id, accept: false });
     expect(await claim(zoya, declined.code)).toBe(404);
-    time += 86_400_001;
+    time += 7 * 86_400_000;
     expect(await claim(zoya, old.code)).toBe(404);
     vi.advanceTimersByTime(10_000);
     const again = await dina.post('/api/contact-codes/create', { id: old.id, name: 'Дина', automatic: true });

@@ -163,6 +163,15 @@ it('nothing waits for ever for a device that nobody uses any more, but the last 
   expect(await phone.look()).toEqual([]);
 });
 
+it('whoever was away for weeks still hears that a letter was taken back', async () => {
+  const letter = { owner: anna.key, peer: boris.key, id: randomHex(32) };
+  await anna.post('/api/social/support/create', { ...letter, pairEpoch: epoch });
+  await anna.post('/api/social/support/recall', letter);
+  pass(60);
+  const { items } = (await boris.post('/api/social/support/sync', { items: [letter] })).body;
+  expect(items).toMatchObject([{ revoked: true }]);
+});
+
 it('goes on with the folder of a server that kept one inbox for all devices', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'rivu-'));
   const settings = { folder, development: true, log: () => {} };

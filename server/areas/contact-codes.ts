@@ -8,7 +8,9 @@ import { personByKey } from '../records/people';
 import { internationalPhone } from '../records/registration-fields';
 
 const DAY_MS = 86_400_000;
-/** How long a typed code waits for its issuer's decision. */
+/** As long as an invitation by link: whoever gets one may first have to install the app. */
+const CODE_MS = 7 * DAY_MS;
+/** How long somebody who has accepted waits for the issuer. */
 const DECISION_MS = 30 * DAY_MS;
 const ALPHABET = '0123456789ABCDEFGHJKMNPQRSTVWXYZ';
 
@@ -89,7 +91,7 @@ export const contactCodes: Area = {
             sql(
               `INSERT INTO contact_codes (id, issuer, issuer_name, code_hash, automatic, state, expires)
                VALUES (?, ?, ?, ?, ?, 'ready', ?)`,
-            ).run(id, caller.key, name, digest(codeOf(server, caller.key, id)), isAutomatic, server.now() + DAY_MS);
+            ).run(id, caller.key, name, digest(codeOf(server, caller.key, id)), isAutomatic, server.now() + CODE_MS);
           }
           const row = findCode(server, id)!;
           const item = itemFor(server, caller.key, row);
@@ -155,7 +157,12 @@ export const contactCodes: Area = {
             throw usedInvitation();
           }
           if (row.state === 'ready') {
-            sql('UPDATE contact_codes SET waiting = ?, waiting_name = ? WHERE id = ?').run(caller.key, name, row.id);
+            sql('UPDATE contact_codes SET waiting = ?, waiting_name = ?, expires = ? WHERE id = ?').run(
+              caller.key,
+              name,
+              server.now() + DECISION_MS,
+              row.id,
+            );
             server.events.changed([row.issuer, caller.key], 'personal');
           } else if (!isClaimedBy(server, caller.key, row)) {
             throw usedInvitation();

@@ -1,10 +1,11 @@
 import { digestFile, encodeUtf8 } from '@/core/crypto/codecs';
 import { supportDraftRepository } from '@/model/envelopes/drafts/draft-repository';
 import { draftStores } from '@/model/envelopes/drafts/draft-stores';
-import { mailboxOpened, type SocialLetter } from '@/model/envelopes/social-letter';
+import { removeSocialLetter } from '@/model/envelopes/letter-store';
+import { mailboxOpened, type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
 import type { Messenger } from '../personal/messenger/messenger';
 import { prepareMailboxDraftCopy } from './copy-letter';
-import { supportRef } from './letter-refs';
+import { byLetter, supportRef } from './letter-refs';
 import { reconcileSupport } from './reconcile';
 import { applySocialState, socialRuntime } from './social-runtime';
 import { withdrawOutgoingEnvelope } from './withdrawals';
@@ -64,10 +65,15 @@ export async function removeMailboxEnvelope(
   if (isRecall) return withdrawOutgoingEnvelope(identity, letter, api, isCurrent, true);
 
   const ref = supportRef(letter, identity.publicKey);
-  if (letter.mode === 'support') return reconcileSupport(identity, [await api!.supportHide(ref)]);
+  // One that the server doesn't know, as from an older backup, is only here.
+  if (letter.mode === 'support') {
+    const control = await api!.supportHide(ref);
+    return control.missing ? removeSocialLetter(identity, letter) : reconcileSupport(identity, [control]);
+  }
   const { owner, id } = ref;
-  const state = mode === 'hide' ? api!.socialHide(owner, id) : api!.socialDelete(owner, id, isConfirmedTwice);
-  await applySocialState(hub, await state);
+  const state = await (mode === 'hide' ? api!.socialHide(owner, id) : api!.socialDelete(owner, id, isConfirmedTwice));
+  await applySocialState(hub, state);
+  if (!byLetter(identity, state.sessions).has(socialLetterRef(letter))) await removeSocialLetter(identity, letter);
 }
 
 /** All of a letter lies among the drafts before it is recalled, once, however often that is tried. */

@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { openDatabase } from '../../../server/ground/database';
 import { connectPhones, restartableServer } from '../personal/phones.fixture';
 import { type LetterPhone, photos, startLetterPhone } from './letter-phones.fixture';
 import { supportRef } from './letter-refs';
@@ -103,7 +104,7 @@ test.each([
   120_000,
 );
 
-test('an opened letter is recalled no more, and whoever removes it removes it for themselves', async () => {
+test('an opened letter is recalled no more, and whoever removes a letter removes it for themselves', async () => {
   await settled();
   await anna.write(boris, 'Courage', 'support');
   const received = await boris.find('Courage');
@@ -121,4 +122,19 @@ test('an opened letter is recalled no more, and whoever removes it removes it fo
     expect(anna.letters().find(({ title }) => title === 'A gift')?.declinedAt).toBeDefined();
   }, 5000);
   expect(await anna.find('Courage')).toBeDefined();
+
+  // An older backup brings letters back that the server has forgotten.
+  for (const mode of ['support', 'together'] as const) await anna.write(boris, `Forgotten ${mode}`, mode);
+  const forgotten = [await boris.find('Forgotten support'), await boris.find('Forgotten together')];
+  await server.close();
+  const database = openDatabase(folder);
+  database.exec('DELETE FROM letters');
+  database.close();
+  await server.start();
+  await settled();
+  for (const letter of forgotten) await vi.waitFor(() => boris.remove(letter, 'hide'), 20_000);
+  await vi.waitFor(
+    () => expect(boris.letters().filter(({ title }) => title?.startsWith('Forgotten'))).toEqual([]),
+    5000,
+  );
 }, 60_000);

@@ -25,8 +25,8 @@ const MOST_DOWNLOADS = 2;
 const RETRY_MS = 15_000;
 /** Until a file whose parts can't be read before is looked for again. */
 const UPLOADING_MS = 2000;
-/** The file was withdrawn, or has expired. */
-const GONE = 410;
+/** The server has the file no more: it has expired, or was withdrawn. */
+const GONE = [404, 410];
 
 /** A file is shown while it is on its way: its record has room for what is known of that. */
 export function pendingAttachmentMeta(attachment: Attachment): Attachment {
@@ -216,11 +216,11 @@ async function orWhenUnknown<Reply>(request: Promise<Reply>): Promise<Reply | un
 
 /** When it is tried again, and what the message shows until then. */
 async function noteFailure(chat: Conversation, id: string, error: unknown): Promise<void> {
-  const isRefused = [403, GONE].includes(statusOf(error) ?? 0);
+  const isGone = GONE.includes(statusOf(error) ?? 0);
   const { message } = error as Error;
   const isDiskFull = readableStorageError(message) === STORAGE_FULL_NOTICE;
   // What the server has of a file never changes: all of a wrong one would come again and again.
-  const isUpToUser = isRefused || isDiskFull || isWrongFile(error);
+  const isUpToUser = isGone || statusOf(error) === 403 || isDiskFull || isWrongFile(error);
   chat.progressiveRetryAt.set(id, performance.now() + RETRY_MS);
   if (isStalled(error)) return;
   if (isDiskFull) {
@@ -230,7 +230,7 @@ async function noteFailure(chat: Conversation, id: string, error: unknown): Prom
   await markDownload(chat, id, 'failed');
   // Only now has the message a button for that: on a full disk it may go without.
   if (isUpToUser) chat.progressiveRetryAt.set(id, Number.POSITIVE_INFINITY);
-  if (statusOf(error) !== GONE) return;
+  if (!isGone) return;
   chat.goneFiles.add(id);
   chat.publishMessages();
 }

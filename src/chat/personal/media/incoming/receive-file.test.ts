@@ -140,6 +140,7 @@ test('a sender who stops uploading does not keep the place of others', async () 
 
 test.each([
   ['the file is gone', 'by the user', new ServerRequestError('Gone', 410)],
+  ['the file has expired', 'by the user', new ServerRequestError('Gone', 404)],
   ['the server is busy', 'by itself', new ServerRequestError('Busy', 503)],
   ['the disk is full', 'by the user', new Error('No space left on device')],
   ['it is another file', 'by the user', new Error('Контрольная сумма файла не совпадает.')],
