@@ -107,7 +107,7 @@ async function openMicrophone(format: MediaRecorderOptions) {
   );
   try {
     const recorder = new MediaRecorder(stream, format);
-    reportLossOf(stream);
+    reportLossOf(stream, () => recorder.state === 'paused');
     return { stream, recorder };
   } catch (error) {
     closeMicrophone(stream);
