@@ -55,7 +55,7 @@ export function CallOverlayCallContent({ children }: { children: ReactNode }) {
 
 type CallOverlayHostProps = { modal?: boolean; active?: boolean; children: ReactNode };
 
-/** The content of one window, with what belongs there of the call while the window is in front. */
+/** The content of one window, with what belongs there of the call. */
 export function CallOverlayHost({ modal = false, active = true, children }: CallOverlayHostProps) {
   const overlay = useContext(Overlay);
   const depth = useContext(Depth) + (modal ? 1 : 0);
@@ -66,7 +66,9 @@ export function CallOverlayHost({ modal = false, active = true, children }: Call
     if (active && hosts !== noHosts) return hosts.register(token, modal, depth);
   }, [active, hosts, token, modal, depth]);
   const isTop = useSyncExternalStore(hosts.subscribe, hosts.top, hosts.top) === token;
-  const { banner, mini, fullCall } = (isTop && overlay) || {};
+  const { mini, fullCall } = (isTop && overlay) || {};
+  // Also below other windows: what stands there would jump into its place.
+  const banner = overlay?.banner;
   const isCovered = modal && fullCall !== undefined;
   useEffect(() => {
     if (isCovered) Keyboard.dismiss();
@@ -76,7 +78,11 @@ export function CallOverlayHost({ modal = false, active = true, children }: Call
   const innerInsets = useMemo(() => (hasBanner ? { ...insets, top: 0 } : insets), [hasBanner, insets]);
   const content = (
     <View {...(isCovered && covered)} style={[styles.fill, isCovered && coveredStyle, isCovered && styles.hidden]}>
-      {hasBanner && <View style={modal && { paddingTop: insets.top }}>{banner}</View>}
+      {hasBanner && (
+        <View {...(!isTop && covered)} style={modal && { paddingTop: insets.top }}>
+          {banner}
+        </View>
+      )}
       <View style={[styles.fill, hasBanner && styles.clipped]}>
         <InsetsContext.Provider value={innerInsets}>
           <Depth.Provider value={depth}>{children}</Depth.Provider>

@@ -151,6 +151,14 @@ test('an open window shows the whole call by itself', async () => {
   expect(screen.getByText('Sheet').closest('[inert]')).toBeNull();
 });
 
+test('what lies behind a window keeps its place while a call goes on', async () => {
+  await changeCall({ phase: 'active' });
+  await show(true);
+  await back();
+  expect(screen.getAllByRole('button', { name: 'Вернуться к звонку' })).toHaveLength(1);
+  expect(screen.getAllByRole('button', { name: 'Вернуться к звонку', hidden: true })).toHaveLength(2);
+});
+
 test('what two people do together shows their call until it is asked for', async () => {
   await changeCall({ phase: 'active' });
   const token = {};
