@@ -11,7 +11,7 @@ import { traced } from './traced-step';
 
 export const presenceOperations = {
   /**
-   * Refreshes the hub, tells the server of this device, and hears who is there. `beforePresence` runs between the two.
+   * Refreshes the hub, tells the server of this device, and hears who is there. `beforePresence` runs once the first is done.
    * Gives the inbox revision for which the refresh holds; nothing while the profile has no server.
    */
   async refreshPresence(
@@ -19,17 +19,20 @@ export const presenceOperations = {
     beforePresence: () => void = () => {},
     snapshot?: ReceptionSnapshot,
   ): Promise<number | undefined> {
+    // Beside the lists, which seldom bring anything new: a call rings only after both.
+    const early = this.api && this.server === 'online' ? beginPresence(this, this.api) : undefined;
     const revision = await traced('refresh', () => this.refresh(snapshot));
     const { api } = this;
     if (revision === undefined || !api) return undefined;
     requireReception(this, snapshot);
     beforePresence();
 
-    const signature = presenceSignature(this);
     this.presenceLease = false;
-    const reply = await traced('presence', () => askPresence(this, api));
+    const isCurrent = early?.signature === presenceSignature(this);
+    const asked = isCurrent ? early : beginPresence(this, api);
+    const reply = await asked.reply;
     requireReception(this, snapshot);
-    if (presenceSignature(this) !== signature) throw new ReceptionSuperseded();
+    if (presenceSignature(this) !== asked.signature) throw new ReceptionSuperseded();
     if (isRecord(reply) && reply.retiredContactsChanged === true) {
       this.privacyRevision++;
       this.inboxRevision++;
@@ -55,6 +58,16 @@ export const presenceOperations = {
 function presenceSignature(hub: Messenger): string {
   const peers = [...hub.dialogs.values()].map(({ contact }) => [contact.publicKey, contact.mode]);
   return JSON.stringify([peers, messagePresenceVisible(), hub.activeReceptionSession()]);
+}
+
+function beginPresence(
+  hub: Messenger,
+  api: ServerClient,
+): { readonly signature: string; readonly reply: Promise<unknown> } {
+  const reply = traced('presence', () => askPresence(hub, api));
+  // Whoever waits for it hears of the failure; perhaps nobody does.
+  reply.catch(() => {});
+  return { signature: presenceSignature(hub), reply };
 }
 
 /** A server that refuses only this is there all the same. */

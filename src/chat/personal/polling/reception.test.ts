@@ -33,8 +33,8 @@ test('a poll in which nothing has changed reads nothing from the disk and draws 
   await hub.poll();
   expect(requests.mock.calls.map(([path]) => path)).toEqual([
     expect.stringContaining('/api/inbox?device='),
-    '/api/contacts/removals?include=blocks',
     '/api/presence',
+    '/api/contacts/removals?include=blocks',
   ]);
   for (const read of reads) expect(read).not.toHaveBeenCalled();
   expect(changed).not.toHaveBeenCalled();
