@@ -12,7 +12,7 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { NativeSheet } from '@/ui/kit/windows/native-sheet';
 import { colors } from '@/ui/theme/themed-styles';
 import { ForwardSendProgress } from './forward-progress';
-import { type ForwardRun, hasCaughtUp } from './forward-run';
+import { type ForwardRun, waitingCopies } from './forward-run';
 import { type ForwardTarget, useForwardTargets } from './forward-targets';
 
 type ForwardPickerProps = {
@@ -22,6 +22,7 @@ type ForwardPickerProps = {
     error: string;
     close: () => void;
     sendForward: (recipient: ForwardTarget) => Promise<void>;
+    endForward: (recipient: ForwardTarget) => void;
   };
   /** The chat that the messages are in. */
   from: Pick<ForwardTarget, 'kind' | 'id'>;
@@ -37,20 +38,26 @@ type OpenPickerProps = ForwardPickerProps & NonNullable<ForwardPickerProps['acti
 
 function OpenPicker({ actions, from, messages, run }: OpenPickerProps) {
   useLanguage();
-  const { busy, error, close, sendForward } = actions;
+  const { busy, error, close, sendForward, endForward } = actions;
   const [recipient, setRecipient] = useState<ForwardTarget>();
   const targets = useForwardTargets(from);
 
-  const send = useSteadyHandler(() => recipient && void sendForward(recipient));
-  const goesOn = useChatPart(() => run !== undefined && hasCaughtUp(run));
-  // While the run itself sends, this does nothing.
+  const waiting = useChatPart(() => (run ? waitingCopies(run).join() : ''));
+  const isStored = run?.left.length === 0;
+  const isDone = isStored && !waiting;
+  const end = useSteadyHandler(() => recipient && endForward(recipient));
   useEffect(() => {
-    if (goesOn) send();
-  }, [goesOn, send]);
+    if (isDone) end();
+  }, [isDone, end]);
   return (
     <NativeSheet title={t('Переслать')} busy={busy} onClose={close}>
       {run ? (
-        <ForwardSendProgress run={run} isFailed={error !== ''} recipient={recipient?.name ?? ''} />
+        <ForwardSendProgress
+          run={run}
+          waiting={waiting ? waiting.split(',') : []}
+          isFailed={error !== ''}
+          recipient={recipient?.name ?? ''}
+        />
       ) : (
         <>
           <SectionText style={[styles.text, { color: colors.text }]}>
@@ -70,11 +77,13 @@ function OpenPicker({ actions, from, messages, run }: OpenPickerProps) {
           {error}
         </TransientNotice>
       )}
-      <Button disabled={busy || !recipient} onPress={send}>
-        {t('Отправить выбранному')}
-      </Button>
+      {!isStored && (
+        <Button disabled={busy || !recipient} onPress={() => recipient && void sendForward(recipient)}>
+          {t('Отправить выбранному')}
+        </Button>
+      )}
       <Button secondary disabled={busy} onPress={close}>
-        {t('Отмена')}
+        {t(isStored ? 'Закрыть' : 'Отмена')}
       </Button>
     </NativeSheet>
   );

@@ -9,18 +9,25 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import type { ForwardRun } from './forward-run';
 
-type ForwardSendProgressProps = { run: ForwardRun; isFailed: boolean; recipient: string };
+type ForwardSendProgressProps = {
+  run: ForwardRun;
+  /** The copies that haven't left yet. */
+  waiting: readonly string[];
+  isFailed: boolean;
+  recipient: string;
+};
 
 /** How far the forwarding has come, and the message that is under way. */
-export function ForwardSendProgress({ run, isFailed, recipient }: ForwardSendProgressProps) {
+export function ForwardSendProgress({ run, waiting, isFailed: hasFailed, recipient }: ForwardSendProgressProps) {
   useLanguage();
-  const { total, completed } = run;
-  const transfer = useTransfer(run);
-  const hasPercent = !!transfer?.total && transfer.phase !== 'preparing';
+  const { target, copies, left } = run;
+  const total = copies.length + left.length;
+  const completed = copies.length - waiting.length;
+  const transfer = useTransfer(target, waiting[0]);
+  const hasPercent = !!transfer?.total && !['preparing', 'failed'].includes(transfer.phase);
   const percent = hasPercent ? transfer.percent : Math.floor((100 * completed) / total);
-  const hasFailed = isFailed || transfer?.phase === 'failed';
   const color = hasFailed ? colors.red : colors.blue;
-  const status = `${t(statusOf(run, hasFailed, transfer?.phase))}${hasPercent ? ` ${percent}%` : ''}`;
+  const status = `${t(hasFailed ? 'Не отправлено — можно повторить' : statusOf(left.length, waiting.length, transfer?.phase))}${hasPercent ? ` ${percent}%` : ''}`;
   // It always goes to one chat.
   const counts = `${t('Сообщения')}: ${completed} / ${total} · ${t('Чаты')}: ${completed === total ? 1 : 0} / 1`;
   return (
@@ -48,24 +55,24 @@ export function ForwardSendProgress({ run, isFailed, recipient }: ForwardSendPro
   );
 }
 
-function useTransfer({ target, pendingId = '' }: ForwardRun): ReelSendProgress | undefined {
+function useTransfer(target: object, id = ''): ReelSendProgress | undefined {
   const [transfer, setTransfer] = useState<ReelSendProgress>();
   useEffect(() => {
     // Others may push it off the list that all can read.
-    const stop = observeReelSendProgress(target, pendingId, setTransfer);
+    const stop = observeReelSendProgress(target, id, setTransfer);
     return () => {
       stop();
       setTransfer(undefined);
     };
-  }, [target, pendingId]);
+  }, [target, id]);
   return transfer;
 }
 
-function statusOf({ completed, total }: ForwardRun, hasFailed: boolean, phase?: ReelSendProgress['phase']): string {
-  if (hasFailed) return 'Не отправлено — можно повторить';
-  if (completed === total || phase === 'complete') return 'Переслано';
+function statusOf(left: number, waiting: number, phase?: ReelSendProgress['phase']): string {
+  if (left) return 'Подготовка…';
+  if (!waiting || phase === 'complete') return 'Переслано';
   if (phase === 'publishing') return 'Подтверждаем отправку…';
-  return phase === 'uploading' ? 'Пересылка' : 'Подготовка…';
+  return phase === 'uploading' ? 'Пересылка' : 'Ждёт отправки';
 }
 
 const looks = themedStyles(() => ({

@@ -1,11 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
-import { newFile, newFileServer, startChat } from '@/chat/media/file.fixture';
+import { eventually, newFile, newFileServer, startChat } from '@/chat/media/file.fixture';
 import type { OpenChat } from '@/chat/open-chat';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { createSharedLocation, LOCATION_TEXT } from '@/model/messages/live-location';
 import type { MessageOptions } from '@/model/messages/message-records';
-import { continueForwardRun, hasCaughtUp, startForwardRun } from './forward-run';
+import { continueForwardRun, startForwardRun, waitingCopies } from './forward-run';
 
 beforeEach(async () => {
   resetDevice();
@@ -30,30 +30,23 @@ test('messages are forwarded once and in order, wherever the connection breaks',
       if (++calls === breaking) throw new Error('The connection broke.');
     };
     let run = startForwardRun(chat, messages);
-    const go = () =>
-      continueForwardRun(
-        run,
-        chat,
-        () => true,
-        next => (run = next),
-      );
-    const hasFailed = await go().then(
-      () => false,
+    // The window may close right after that.
+    await continueForwardRun(
+      run,
+      chat,
       () => true,
+      next => (run = next),
     );
-    expect(hasCaughtUp(run)).toBe(false);
-    // Every other time the chat is faster than the user.
-    if (run.pendingId && breaking % 2) {
-      await chat.retry(run.pendingId);
-      expect(hasCaughtUp(run)).toBe(true);
-    }
-    if (hasFailed) await go();
-    expect(run).toMatchObject({ completed: 3, left: [] });
-    const copies = chat.messages.slice(before);
-    expect(copies.map(({ text, status, replyTo, forwarded }) => [text, status, replyTo, forwarded])).toEqual(
+    const copies = () => chat.messages.slice(before);
+    expect(run).toMatchObject({ copies: copies().map(({ id }) => id), left: [] });
+    await eventually(() => {
+      chat.goOnAfterOutage();
+      expect(waitingCopies(run)).toEqual([]);
+    });
+    expect(copies().map(({ text, status, replyTo, forwarded }) => [text, status, replyTo, forwarded])).toEqual(
       messages.map(({ text }) => [text, 'queued', undefined, true]),
     );
-    if (!hasFailed) break;
+    if (calls < breaking) break;
   }
 });
 

@@ -1,3 +1,4 @@
+import { awaitLocalMessageSave } from '@/chat/local-save';
 import type { OpenChat } from '@/chat/open-chat';
 import { LOCATION_TEXT, locationStop, type SharedLocation } from '@/model/messages/live-location';
 import type { ChatMessage } from '@/model/messages/message-records';
@@ -10,22 +11,19 @@ export type ForwardSource = Pick<OpenChat, 'attachmentData' | 'voiceData'>;
 export type ForwardRun = {
   /** The chat that gets them. */
   readonly target: OpenChat;
-  readonly total: number;
-  /** How many have left. */
-  readonly completed: number;
-  /** What the other chat doesn't have yet, in order. */
+  /** The copies that it has stored. They leave by themselves, whatever becomes of this window. */
+  readonly copies: readonly string[];
+  /** What it doesn't have yet, in order. */
   readonly left: readonly ChatMessage[];
-  /** The copy that the other chat has stored, and that hasn't left yet. */
-  readonly pendingId?: string | undefined;
 };
 
 export function startForwardRun(target: OpenChat, messages: readonly ChatMessage[]): ForwardRun {
-  return { target, total: messages.length, completed: 0, left: messages };
+  return { target, copies: [], left: messages };
 }
 
 /**
- * Forwards what is left, one message after the other. After a failure it is called again with the last run that `change` got:
- * what the other chat has stored already is sent on, and never stored twice. What is no longer there by its turn is left out.
+ * Resolves when the other chat has stored all that is left, in its order. After a failure it is called again with the last run
+ * that `change` got: nothing is stored twice. What is no longer there by its turn is left out.
  */
 export async function continueForwardRun(
   run: ForwardRun,
@@ -33,22 +31,20 @@ export async function continueForwardRun(
   isThere: (message: ChatMessage) => boolean,
   change: (run: ForwardRun) => void,
 ): Promise<void> {
-  let current = run;
-  const step = (more: Partial<ForwardRun>) => {
-    current = { ...current, ...more };
-    change(current);
-  };
   const { target } = run;
-  while (current.pendingId !== undefined || current.left.length) {
-    const [next, ...others] = current.left;
-    if (current.pendingId === undefined && !isThere(next!)) {
-      step({ left: others, total: current.total - 1 });
-      continue;
+  let { copies, left } = run;
+  while (left.length) {
+    const [next, ...others] = left;
+    if (isThere(next!)) {
+      await awaitLocalMessageSave(saved =>
+        sendCopy(next!, source, target, id => {
+          copies = [...copies, id];
+          saved();
+        }),
+      );
     }
-    if (current.pendingId !== undefined) await target.retry(current.pendingId);
-    else await sendCopy(next!, source, target, pendingId => step({ pendingId, left: others }));
-    requireSent(target, current.pendingId);
-    step({ pendingId: undefined, completed: current.completed + 1 });
+    left = others;
+    change({ target, copies, left });
   }
 }
 
@@ -84,15 +80,9 @@ function stopped(location: SharedLocation): SharedLocation {
   return { ...location, stoppedAt: location.stoppedAt ?? locationStop(location).stoppedAt };
 }
 
-/** After a failure the other chat tries again by itself. Whether the copy that the run waits for has left that way. */
-export function hasCaughtUp({ target, pendingId }: ForwardRun): boolean {
-  return pendingId !== undefined && hasLeft(target, pendingId);
-}
-
-function requireSent(target: OpenChat, id = ''): void {
-  if (!hasLeft(target, id)) {
-    throw new Error('Пересылка не завершена. Сообщение сохранено для повторной отправки.');
-  }
+/** The copies that the other chat still has to send. */
+export function waitingCopies({ target, copies }: ForwardRun): string[] {
+  return copies.filter(id => !hasLeft(target, id));
 }
 
 function hasLeft({ messages }: OpenChat, id: string): boolean {

@@ -52,7 +52,7 @@ type Forwarding = { messages: readonly AnyMessage[]; source?: ForwardSource; run
 function withoutGone(chosen: Forwarding, isThere: (message: AnyMessage) => boolean): Forwarding | undefined {
   const { run } = chosen;
   // Of what the other chat has already, people see how it goes on.
-  if (run?.completed || run?.pendingId !== undefined) return chosen;
+  if (run?.copies.length) return chosen;
   const messages = chosen.messages.filter(isThere);
   return messages.length ? { ...chosen, messages } : undefined;
 }
@@ -224,7 +224,7 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
       closeAll();
       cleanCopy.open(message);
     }),
-    /** After a failure it goes on where it stopped. */
+    /** After a failure it goes on where it stopped. Once the other chat has all of it, its window only shows how that leaves. */
     sendForward: useSteadyHandler((recipient: ForwardTarget) =>
       run(async () => {
         const target = chatOfTarget(recipient, messenger.current().hub);
@@ -242,11 +242,13 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
             t('Пересылка не завершена. Повторите отправку: уже сохранённые сообщения не продублируются. ') + detail,
           );
         }
-        setForwarding(undefined);
         setSelection(undefined);
-        setNotice(t('Переслано: ') + recipient.name);
       }, 'Проверьте соединение.'),
     ),
+    endForward: useSteadyHandler((recipient: ForwardTarget) => {
+      setForwarding(undefined);
+      setNotice(t('Переслано: ') + recipient.name);
+    }),
     beginDelete: useSteadyHandler((deleted: readonly Message[]) => {
       if (!deleted.length) return;
       closeAll();
