@@ -86,6 +86,19 @@ export class Departures<Message extends Row = Row> {
     this.texts.clear();
   }
 
+  /**
+   * Takes back those of the messages that the history doesn't hold yet, and gives the others. `forget` removes what would bring
+   * a text back after a restart.
+   */
+  async discard<Ref extends Row>(refs: readonly Ref[], forget: (id: string) => Promise<void>): Promise<Ref[]> {
+    const staged = new Set(refs.filter(({ from, id }) => from === 'me' && this.isStaged(id)));
+    for (const { id } of staged) {
+      await forget(id);
+      await this.texts.cancel(id);
+    }
+    return refs.filter(ref => !staged.has(ref) || this.sender.isWaiting(ref.id));
+  }
+
   /** Ends all that runs. What is stored, or noted to be sent, leaves another time. */
   close(): void {
     cancelAttachmentJobs(this.scope);

@@ -5,26 +5,32 @@ import type { GroupMessage } from '@/model/messages/message-records';
 import type { NamedMessage } from '../../open-chat';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupWireReference } from '../conversation/history-record';
+import { discardPendingText } from '../sending/composer-recovery';
 import { MOST_ITEMS } from './deletion-page';
-import { isSecureSelection, NO_DELETION } from './status-and-readers';
+import { withdrawUnanswered } from './leftovers';
+import { isSecureSelection, isUnanswered, NO_DELETION } from './status-and-readers';
 
 export const deleteMessagesOperations = {
   async deleteMessages(
     this: GroupConversation,
-    selection: readonly NamedMessage[],
+    given: readonly NamedMessage[],
     scope: 'me' | 'all' = 'me',
   ): Promise<void> {
     this.assertOpen();
     if (scope !== 'me' && scope !== 'all') throw new Error('Неверное действие удаления.');
+    const selection = await this.departures.discard(given, id => discardPendingText(this, id));
+    if (given.length && !selection.length) return;
     const selected = this.selectedMessages(selection);
     if (isSecureSelection(selected)) return deleteSecure(this, selected, scope);
+    if (selected.every(isUnanswered))
+      return withPendingDeletion(this, selected, () => takeBack(this, selection, scope));
     const { protocol, messageDeletion } = this.hub;
     if (protocol === 1 && scope === 'me') return this.deleteLocal(selection);
     if (protocol === 1 || messageDeletion !== 2) throw new Error(NO_DELETION);
     if (scope === 'all' && selected.some(({ from }) => from !== 'me')) {
       throw new Error('Удалить у всех можно только свои сообщения.');
     }
-    await withPendingDeletion(this, selected, () => deleteAtServer(this, selection, scope));
+    await withPendingDeletion(this, selected, () => takeBack(this, selection, scope));
   },
 };
 
@@ -50,14 +56,26 @@ async function withPendingDeletion<Result>(
   }
 }
 
-async function deleteAtServer(
+/** What waits to leave needs no server for that: it goes at once, and the server hears of it when it can be reached. */
+async function takeBack(
   chat: GroupConversation,
   selection: readonly NamedMessage[],
   scope: 'me' | 'all',
 ): Promise<void> {
-  const { hub, summary, epoch, pendingHide } = chat;
   // Whatever was being sent has come to its end by now, and may have got its place on the server.
-  const references = await chat.wireReferences(chat.selectedMessages(selection));
+  const known = chat.selectedMessages(selection).filter(message => !isUnanswered(message));
+  if (known.length) await deleteAtServer(chat, known, scope);
+  await chat.deleteLocal(selection);
+  withdrawUnanswered(chat).catch(() => {});
+}
+
+async function deleteAtServer(
+  chat: GroupConversation,
+  messages: readonly GroupMessage[],
+  scope: 'me' | 'all',
+): Promise<void> {
+  const { hub, summary, epoch, pendingHide } = chat;
+  const references = await chat.wireReferences(messages);
   references.sort(compareReferences);
   try {
     for (let at = 0; at < references.length; at += MOST_ITEMS) {
@@ -74,7 +92,6 @@ async function deleteAtServer(
     await chat.syncDeletions().catch(() => {});
     throw failure;
   }
-  await chat.deleteLocal(selection);
 }
 
 /** The secure relay knows nothing of deletions: the others hear of it like of a message. */

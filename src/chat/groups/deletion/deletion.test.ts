@@ -125,6 +125,29 @@ test('a text that waits to be sent does not leave while it is being deleted for 
   expect(chat.messages[2]).toMatchObject({ deleted: true });
 });
 
+test('what was written without a network can be taken back without one, and the server hears of it later', async () => {
+  const { chat, server } = await newGroupChat(anna, group);
+  let isOut = true;
+  const answer = (reply: object) => () => {
+    if (isOut) throw new TypeError('Failed to fetch');
+    return reply;
+  };
+  for (const path of [DELETE, LOG, '/api/groups/history/send', '/api/groups/history/status']) {
+    server.answers[path] = answer(path === LOG ? page([]) : {});
+  }
+  await expect(chat.sendText('Angry words')).rejects.toThrow('Failed to fetch');
+  const [text] = chat.messages as [GroupMessage];
+  expect(await chat.deletionStatus([text])).toMatchObject({ canDeleteForAll: true });
+  await chat.deleteMessages([text], 'all');
+  expect(chat.messages).toMatchObject([{ deleted: true }]);
+  isOut = false;
+  await chat.flush();
+  const [{ id }] = server.sent('/api/groups/history/send') as [{ id: string }];
+  expect(server.sent('/api/groups/history/send')).toHaveLength(1);
+  expect(server.sent(DELETE).at(-1)).toMatchObject({ scope: 'all', items: [{ sender: anna.publicKey, id }] });
+  expect((await chat.storedRecord()).leftovers).toEqual([]);
+});
+
 test('nobody deletes for all what others wrote', async () => {
   const { chat, server } = await newGroupChat(anna, group);
   await chat.commit([stored(1, anna), stored(2, boris)]);
@@ -169,6 +192,7 @@ test('a deleted message takes its files along, wherever the app was killed', asy
     // What was killed before it was noted can be done again.
     if (!restored.messages[2]!.deleted) await restored.deleteLocal([unsent]);
     expect([landed, restored.messages.map(({ deleted }) => deleted)]).toEqual([landed, [true, true, true]]);
+    await restored.flush();
     expect([landed, files()]).toEqual([landed, [idOf(21)]]);
     expect((await restored.storedRecord()).leftovers).toEqual([]);
     next.close();

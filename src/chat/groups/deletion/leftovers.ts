@@ -1,8 +1,10 @@
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import { isRefusal } from '@/net/api/client/request-errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupHistoryRecord } from '../conversation/history-record';
+import { readOutbox } from '../sending/outbox-record';
 
 /** Notes, in one write with the tombstones, of which messages files and sealed parts then have to go: a killed app must not forget it. */
 export function noteLeftovers(before: GroupHistoryRecord, after: GroupHistoryRecord): GroupHistoryRecord {
@@ -31,6 +33,7 @@ export async function eraseLeftovers(chat: GroupConversation): Promise<void> {
     const message = { author, id, from: author === chat.publicKey ? 'me' : 'peer' } as const;
     try {
       await chat.hub.storage.blobRemovePrefix(chat.mediaPrefix(message));
+      if (await isAwaited(chat, message)) continue;
       await chat.removeOutbox(message);
       erased.add(groupMessageKey(message));
     } catch {
@@ -41,5 +44,30 @@ export async function eraseLeftovers(chat: GroupConversation): Promise<void> {
   await chat.change(record => {
     const left = (record.leftovers ?? []).filter(message => !erased.has(groupMessageKey(message)));
     return { ...record, leftovers: left };
+  });
+}
+
+/** Whether the server is still to hear that an own message was deleted: it may have it already, or get it yet. */
+async function isAwaited(chat: GroupConversation, { id, from }: Pick<GroupMessage, 'id' | 'from'>): Promise<boolean> {
+  return from === 'me' && chat.hub.protocol === 2 && (await readOutbox(chat, id))?.id !== undefined;
+}
+
+/** Tells the server of own messages that were deleted before it had confirmed them. */
+export async function withdrawUnanswered(chat: GroupConversation): Promise<void> {
+  if (!chat.applied?.leftovers?.length || chat.hub.messageDeletion !== 2) return;
+  await chat.runs('withdrawals', async () => {
+    const { hub, publicKey: sender, epoch, summary } = chat;
+    for (const { author, id } of chat.applied?.leftovers ?? []) {
+      const wireId = author === sender ? (await readOutbox(chat, id))?.id : undefined;
+      if (wireId === undefined) continue;
+      const items = [{ sender, id: wireId }];
+      const body = { groupId: summary.id, requestId: wireId, epoch, scope: 'all', items };
+      await hub.api.groupRequest('/api/groups/history/delete', body).catch(failure => {
+        // All have read it by now: it stays deleted here.
+        if (!isRefusal(failure)) throw failure;
+      });
+      await chat.removeOutbox({ id, from: 'me' });
+    }
+    await chat.serial(() => eraseLeftovers(chat));
   });
 }

@@ -39,8 +39,12 @@ export const statusAndReadersOperations = {
     const selected = this.selectedMessages(selection);
     if (isSecureSelection(selected)) return secureStatus(selected);
     this.assertOpen();
-    if (this.hub.messageDeletion !== 2) throw new Error(NO_DELETION);
-    const references = await findReferences(this, selected);
+    const asksServer = !selected.every(isUnanswered);
+    if (asksServer && this.hub.messageDeletion !== 2) throw new Error(NO_DELETION);
+    const references = await findReferences(
+      this,
+      selected.filter(message => !isUnanswered(message)),
+    );
     const asked = [...references.values()];
     const items: StatusItem[] = [];
     for (let at = 0; at < asked.length; at += MOST_ITEMS) {
@@ -54,7 +58,7 @@ export const statusAndReadersOperations = {
       const item = reference && known.get(wireReferenceKey(reference));
       return message.from === 'me' && (item ? item.canDeleteForAll : !message.remote);
     };
-    const canDeleteForAll = selected.length > 0 && selected.every(mayGo);
+    const canDeleteForAll = selection.length > 0 && selected.every(mayGo);
     return { canDeleteForAll, allRead: items.some(({ allRead }) => allRead), items };
   },
 
@@ -110,6 +114,11 @@ export async function wireIdOf(chat: GroupConversation, message: GroupMessage): 
   if (message.remote) return message.remote.wireId;
   if (message.from !== 'me') return undefined;
   return (await readOutbox(chat, message.id))?.id;
+}
+
+/** An own message that waits to leave. The server may have it all the same, when its answer was lost. */
+export function isUnanswered({ from, status, remote }: GroupMessage): boolean {
+  return from === 'me' && status === 'pending' && !remote;
 }
 
 export function isSecureMessage({ secure, secureCheckpoint }: GroupMessage): boolean {

@@ -3,6 +3,7 @@ import { sharedTime } from '@/basics/shared-time';
 import { statusOf } from '@/net/api/client/request-errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupControl } from '../conversation/history-record';
+import { withdrawUnanswered } from '../deletion/leftovers';
 import { tellFailure } from '../hub/running-pass';
 import { MOST_IN_CONTROL } from './control-data';
 
@@ -12,6 +13,7 @@ export const controlQueueOperations = {
     if (this.readOnly) return;
     this.startPendingMedia();
     this.kickPending();
+    await withdrawUnanswered(this);
     await this.flushReadMarkers();
     await this.flushControls();
   },

@@ -5,12 +5,14 @@ import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import type { Conversation } from '../conversation/conversation';
 import { confirmWithoutFiles } from '../reception/secure-files';
+import { dropPendingText } from '../sending/composer-recovery';
 import { deleteMessagesForAll, findMessages } from './delete-for-all';
 import { removeContent } from './message-content';
 
 export const deleteMessagesOperations = {
   /** Deletes messages on this device, or own ones for both sides. */
-  async deleteMessages(this: Conversation, refs: readonly HistoryRef[], scope: 'me' | 'all' = 'me'): Promise<void> {
+  async deleteMessages(this: Conversation, given: readonly HistoryRef[], scope: 'me' | 'all' = 'me'): Promise<void> {
+    const refs = await this.departures.discard(given, id => dropPendingText(this, id));
     if (scope === 'all') return deleteMessagesForAll(this, refs);
     await this.serialize(() => deleteHere(this, findMessages(this, refs)));
     this.flushOutbox();

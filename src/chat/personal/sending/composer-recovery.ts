@@ -63,6 +63,11 @@ export function discardPendingText(chat: Conversation, id: string, binding = bin
   return removeComposerText(update => chat.composerRecoveryChange(update), binding, id);
 }
 
+/** Forgets a text that the user doesn't want to send any more, in whatever state of the chat it was written. */
+export async function dropPendingText(chat: Conversation, id: string): Promise<void> {
+  for (const binding of bindingsOf(chat)) await discardPendingText(chat, id, binding);
+}
+
 /** A text is only sent in the state of the chat in which it was written: not after a new pairing. */
 function bindingOf({ mode, pairGeneration = '' }: Conversation): string {
   return `${mode}:${pairGeneration}`;

@@ -92,6 +92,18 @@ test('a text whose app was killed before it was stored comes back for the user t
   expect(textsOf(chat)).toEqual([ofFormerPairing]);
 });
 
+test.each(['me', 'all'] as const)('a text that could not be stored can be deleted (%s)', async scope => {
+  const { chat, shown, received } = await startChat(newServer());
+  await withFailingWrite(1, 'one failure', () => chat.sendText('Angry words', undefined, {}, submission()));
+  const [text] = shown.messages;
+  expect(chat.outgoingError(text!.id)).toBeDefined();
+  await chat.deleteMessages([text!], scope);
+  await chat.sendText('Kind words');
+  expect(shown.messages.map(message => message.text)).toEqual(['Kind words']);
+  expect(received()).toHaveLength(1);
+  expect(device.disk.has(chat.composerRecoveryKey)).toBe(false);
+});
+
 test.each([
   [1, ['Hello']],
   [3, []],

@@ -86,6 +86,16 @@ export class PendingComposerText<Message extends Row> {
     return entry.work;
   }
 
+  /** Cancels one message. It may be saved all the same, until this resolves. */
+  async cancel(id: string): Promise<void> {
+    const entry = this.entries.get(id);
+    if (!entry) return;
+    this.entries.delete(id);
+    entry.cancel();
+    this.refresh();
+    await entry.work?.catch(() => {});
+  }
+
   /** Cancels all messages that aren't saved yet. */
   clear(): void {
     const entries = [...this.entries.values()];

@@ -13,6 +13,7 @@ const [secret, hello] = texts as [ChatMessage, ChatMessage];
 test('what is deleted while somebody is busy with it is neither shown, answered nor forwarded', async () => {
   let messages = texts;
   const chat = {
+    stagedText: () => false,
     authorOf: () => keyOf(1),
     messageOf: ({ id }) => messages.find(message => message.id === id),
   } as Partial<OpenChat> as OpenChat;
@@ -56,6 +57,7 @@ test.each([
   ['Out of order', 'Out of order'],
 ])('a reaction that fails with “%s” says “%s”', async (failure, notice) => {
   const chat = {
+    stagedText: () => false,
     authorOf: () => keyOf(1),
     messageOf: () => hello,
     react: async () => {

@@ -72,10 +72,12 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
   const { isBusy: busy, run: runTask } = useTask();
   const [error, setError] = useState('');
   const [notice, setNotice] = usePassingText(NOTICE_MS);
+  /** The history doesn't hold it yet: nothing can refer to it, but it can be copied and taken back. */
+  const isStaged = ({ id }: Pick<MessageRef, 'id'>) => !!chat?.stagedText(id);
   /** Deleted since it was chosen, by whomever, or cleared away: nothing shows, quotes, copies or forwards it any more. */
   const isGone = (ref: MessageRef) => {
     const current = chat?.messageOf(ref);
-    return isReady && (!current || !!current.deleted);
+    return isReady && !isStaged(ref) && (!current || !!current.deleted);
   };
   const isThere = (message: AnyMessage) => !chat || !isGone({ author: chat.authorOf(message), id: message.id });
   const replyDraft = useReplyDraft(chat, isGone);
@@ -148,6 +150,7 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
       menu !== undefined || deleting !== undefined || forwarding !== undefined || cleanCopy.request !== undefined,
     systemShare,
     canForward,
+    isStaged,
     /** A message as it is now; nothing once it has left the history. */
     currentOf,
 

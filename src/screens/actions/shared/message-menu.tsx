@@ -29,6 +29,22 @@ export function MessageMenu<Message extends AnyMessage>({
     actions.close();
     run();
   };
+  const copy: MessageAction = {
+    title: t('Копировать текст'),
+    icon: 'copy',
+    run: () => void actions.copy([message]),
+  };
+  const remove: MessageAction = {
+    title: t('Удалить'),
+    icon: 'trash',
+    danger: true,
+    run: () => actions.beginDelete([message]),
+  };
+  if (actions.isStaged(message)) {
+    return (
+      <MessageContextMenu actions={[copy, remove]} showReactions={false} busy={actions.busy} error={actions.error} />
+    );
+  }
   const rows: MessageAction[] = [];
   if (actions.openMedia && attachment?.kind !== 'image') {
     const [title, icon] =
@@ -43,7 +59,7 @@ export function MessageMenu<Message extends AnyMessage>({
   });
   // The text of a video without a caption is but a word for lists.
   if (attachment?.kind !== 'image' && !(attachment?.kind === 'video' && !attachment.caption)) {
-    rows.push({ title: t('Копировать текст'), icon: 'copy', run: () => void actions.copy([message]) });
+    rows.push(copy);
   }
   const { value: share, error: shareError = '' } = actions.systemShare;
   if (actions.canForward([message])) {
@@ -59,7 +75,7 @@ export function MessageMenu<Message extends AnyMessage>({
     ...menuRows.map(row => ({ ...row, run: afterwards(row.run) })),
     ...more,
     { title: t('Выбрать'), icon: 'select', run: actions.choose, separate: true },
-    { title: t('Удалить'), icon: 'trash', danger: true, run: () => actions.beginDelete([message]) },
+    remove,
   );
   return (
     <MessageContextMenu
