@@ -5,7 +5,7 @@ import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Recipients } from '@/screens/actions/forward/forward-picker';
-import { type ForwardTarget, useForwardTargets } from '@/screens/actions/forward/forward-targets';
+import { type ForwardTarget, useChosenTarget, useForwardTargets } from '@/screens/actions/forward/forward-targets';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { Button } from '@/ui/kit/controls/button';
 import { useTask } from '@/ui/kit/hooks/use-task';
@@ -26,11 +26,11 @@ type ShareSheetProps = { share: Share; onSend: (target: ForwardTarget) => Promis
 /** Shows what another app wants to be sent, and asks to whom. */
 export function ShareSheet({ share, onSend, onClose }: ShareSheetProps) {
   useLanguage();
-  const [recipient, setRecipient] = useState<ForwardTarget>();
   const { isBusy, run } = useTask();
   const [failure, setFailure] = useState('');
   const { items } = share;
   const targets = useForwardTargets();
+  const [recipient, setRecipient] = useChosenTarget(targets);
   return (
     <NativeSheet title={t('Отправить в чат')} busy={isBusy} onClose={onClose}>
       {items.slice(0, MOST_SHOWN).map(item => (

@@ -13,7 +13,7 @@ import { NativeSheet } from '@/ui/kit/windows/native-sheet';
 import { colors } from '@/ui/theme/themed-styles';
 import { ForwardSendProgress } from './forward-progress';
 import { type ForwardRun, waitingCopies } from './forward-run';
-import { type ForwardTarget, useForwardTargets } from './forward-targets';
+import { type ForwardTarget, useChosenTarget, useForwardTargets } from './forward-targets';
 
 type ForwardPickerProps = {
   actions: {
@@ -39,8 +39,8 @@ type OpenPickerProps = ForwardPickerProps & NonNullable<ForwardPickerProps['acti
 function OpenPicker({ actions, from, messages, run }: OpenPickerProps) {
   useLanguage();
   const { busy, error, close, sendForward, endForward } = actions;
-  const [recipient, setRecipient] = useState<ForwardTarget>();
   const targets = useForwardTargets(from);
+  const [recipient, setRecipient] = useChosenTarget(targets);
 
   const waiting = useChatPart(() => (run ? waitingCopies(run).join() : ''));
   const isStored = run?.left.length === 0;

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import { canWriteGroup } from '@/chat/groups/members/access';
 import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
@@ -29,6 +30,14 @@ export function useForwardTargets(from?: Pick<ForwardTarget, 'kind' | 'id'>): Fo
   return [...people, ...rooms]
     .filter(({ kind, id }) => kind !== from?.kind || id !== from.id)
     .sort((one, other) => names.compare(one.name, other.name));
+}
+
+/** The chat that was chosen, for as long as it is there. */
+export function useChosenTarget(
+  targets: readonly ForwardTarget[],
+): [chosen: ForwardTarget | undefined, choose: (target: ForwardTarget) => void] {
+  const [chosen, choose] = useState<ForwardTarget>();
+  return [targets.find(({ id }) => id === chosen?.id), choose];
 }
 
 /** Undefined while the chat isn't ready. */
