@@ -22,6 +22,9 @@ test('the media of a letter lie one behind the other in its file', async () => {
     { name: 'note.txt', bytes: 2, offset: 0 },
     { name: 'song.mp3', bytes: 1, offset: 2, duration: 1000 },
   ]);
+  // Of drafts that were begun when such a sound couldn't leave.
+  const rare = await buildSocialBundle([{ ...note, name: 'grandma.amr', mime: 'audio/amr', kind: 'audio' }], digest);
+  expect(rare.bundle).toMatchObject([{ name: 'grandma.amr', kind: 'file' }]);
   const empty = await buildSocialBundle([{ ...note, data: new Uint8Array() }], digest);
   expect(empty.bundle).toMatchObject([{ bytes: 0, offset: 0 }]);
   for (const items of [[], Array(11).fill(note)]) {

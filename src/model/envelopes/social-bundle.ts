@@ -18,6 +18,9 @@ const AUDIO_TYPES = ['mp4', 'mpeg', 'wav', 'x-wav', 'aac', 'webm', 'ogg', 'flac'
 // untranslated: every version of the app sends this name
 const FILE_NAME = 'Вложения конверта.roda';
 
+/** What a sound is in a letter: one that not everybody can play is a file like any other. */
+export const soundKind = (mime: string) => (AUDIO_TYPES.includes(mime) ? 'audio' : 'file');
+
 /** What a medium of a letter is, wherever its bytes lie. */
 export type DescribedMedium = {
   name: string;
@@ -50,7 +53,8 @@ export async function buildSocialBundle(
   const bytes = new Uint8Array(total);
   let offset = 0;
   const described = items.map(({ data, ...medium }) => {
-    const item = { ...medium, bytes: data.length, offset };
+    const kind = medium.kind === 'audio' ? soundKind(medium.mime) : medium.kind;
+    const item = { ...medium, kind, bytes: data.length, offset };
     bytes.set(data, offset);
     offset += data.length;
     return item;

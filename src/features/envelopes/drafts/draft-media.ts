@@ -4,7 +4,7 @@ import { ORDINARY_VIDEO_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { t } from '@/core/i18n/language';
 import type { MailboxDraftRepository } from '@/model/envelopes/drafts/draft-repository';
 import type { MailboxDraft, MailboxDraftAsset } from '@/model/envelopes/drafts/mailbox-draft';
-import { type DescribedMedium, SOCIAL_MEDIA_LIMIT } from '@/model/envelopes/social-bundle';
+import { type DescribedMedium, SOCIAL_MEDIA_LIMIT, soundKind } from '@/model/envelopes/social-bundle';
 import { randomBytes } from '@/platform/random';
 import type { MailboxMediaItem } from './pickers';
 
@@ -37,7 +37,7 @@ export async function addMedia(
 
 function assetOf({ data, ...item }: MailboxMediaItem, videoShape: DescribedMedium['videoShape']) {
   const name = item.name.replace(/[\\/\0-\x1f]/g, '_').slice(0, LONGEST_NAME) || t('Файл');
-  const kind = item.mime.startsWith('audio/') ? 'audio' : classifyPicked('', item.mime).kind;
+  const kind = item.mime.startsWith('audio/') ? soundKind(item.mime) : classifyPicked('', item.mime).kind;
   const asset: MailboxDraftAsset = { ...item, id: newDraftId(), name, kind, bytes: data.length };
   return kind === 'video' ? { ...asset, videoShape } : asset;
 }
