@@ -46,12 +46,14 @@ browserTest('pictures are known by their first bytes when they are picked', asyn
   await loadDevice(anna);
   const pick = async (...chosen: { name: string; mimeType: string; buffer: Buffer }[]) => {
     const opened = anna.waitForEvent('filechooser');
-    const answer = anna.evaluate(() =>
-      device.mediaPicker.pickFiles({ types: ['image/*', 'video/*'], several: true }).then(
-        picked => picked.map(({ name, mimeType, size }) => [name, mimeType, size]),
+    const answer = anna.evaluate(() => {
+      const leftOut: string[] = [];
+      const onUnusable = (name: string) => leftOut.push(name);
+      return device.mediaPicker.pickFiles({ types: ['image/*', 'video/*'], several: true, onUnusable }).then(
+        picked => [...picked.map(({ name, mimeType, size }) => [name, mimeType, size]), ...leftOut],
         (error: Error) => error.message,
-      ),
-    );
+      );
+    });
     await (await opened).setFiles(chosen);
     return await answer;
   };
@@ -63,6 +65,7 @@ browserTest('pictures are known by their first bytes when they are picked', asyn
     ['Море 1.mp4', 'video/mp4', 3],
     ['a.jpg', 'image/png', 64],
   ]);
+  expect(await pick(page, misnamed)).toEqual([['a.jpg', 'image/png', 64], 'b.jpg']);
   // A video of gigabytes is read where it lies.
   const retained = await anna.evaluate(async () => {
     const { androidRuntime, files } = device;
@@ -224,6 +227,25 @@ browserTest('what was said before the page was killed can be heard', async ({ op
   expect(heard.duration).toBeGreaterThan(1);
   expect(heard.sought).toBeLessThan(0.41);
   expect(heard.last).toEqual(['false false', 'false true']);
+});
+
+browserTest('a voice is MPEG-4 also where the browser records none', async ({ open }) => {
+  const anna = await open('Anna', BARE_PAGE);
+  await loadDevice(anna);
+  const recording = await anna.evaluate(async () => {
+    const { createVoiceRecorder, createVoicePlayer, files } = device;
+    const { isTypeSupported } = MediaRecorder;
+    MediaRecorder.isTypeSupported = type => !type.includes('mp4') && isTypeSupported(type);
+    const recorder = await createVoiceRecorder({ metering: false });
+    recorder.record();
+    await new Promise(next => setTimeout(next, 1500));
+    await recorder.stop();
+    const player = createVoicePlayer((await files.open(recorder.uri!)).url);
+    const duration = await new Promise<number>(resolve => player.watch(status => resolve(status.duration)));
+    return { duration, content: new TextDecoder('latin1').decode(await files.read(recorder.uri!)) };
+  });
+  expect(recording.content).toMatch(/^....ftyp.*mp4a/s);
+  expect(recording.duration).toBeGreaterThan(1);
 });
 
 browserTest('the screen stays on when one recording follows another', async ({ open }) => {

@@ -15,15 +15,18 @@ export type PickedMedia = {
   duration?: number;
 };
 
+/** Told of each picture that is none, or has more points than any camera takes, when the others can be taken. */
+export type OnUnusable = (name: string, reason: unknown) => void;
+
 /**
  * The system's own pickers. An empty list: the user chose nothing. A picture comes with the type that its content has; one
- * that is none, or has more points than any camera takes, fails with a text for the user.
+ * that can't be used fails with a text for the user, unless `onUnusable` takes it.
  */
 export type MediaPicker = {
   /** `types`: as "image/*", "*" + "/*" for all. The files stay where they lie, and are readable for a while. */
-  pickFiles(choice: { types: readonly string[]; several: boolean }): Promise<PickedMedia[]>;
-  /** From the photo library; `most` is the largest number that it lets people choose. */
-  pickFromLibrary(kind: 'image' | 'video', most: number): Promise<PickedMedia[]>;
+  pickFiles(choice: { types: readonly string[]; several: boolean; onUnusable?: OnUnusable }): Promise<PickedMedia[]>;
+  /** From the photo library, where people can choose no more than `most`; a browser can't keep them from it. */
+  pickFromLibrary(kind: 'image' | 'video', most: number, onUnusable?: OnUnusable): Promise<PickedMedia[]>;
   /** Opens the phone's camera app for one photo; fails with a text for the user who doesn't allow it. */
   takePhoto(): Promise<PickedMedia[]>;
   /** What the camera app has taken since that time, if the phone had ended this one to make room for it. */
@@ -35,12 +38,13 @@ export type MediaPicker = {
 const PLAIN = { quality: 1, exif: false, allowsEditing: false } as const;
 
 export const mediaPicker: MediaPicker = {
-  async pickFiles({ types, several }) {
+  async pickFiles({ types, several, onUnusable }) {
     // The library would copy them on the thread that draws.
     const { assets } = await getDocumentAsync({ type: [...types], multiple: several, copyToCacheDirectory: false });
-    return checkPicked((assets ?? []).map(({ uri, name, mimeType, size }) => ({ uri, name, mimeType, size })));
+    const chosen = (assets ?? []).map(({ uri, name, mimeType, size }) => ({ uri, name, mimeType, size }));
+    return checkPicked(chosen, onUnusable);
   },
-  pickFromLibrary: async (kind, most) =>
+  pickFromLibrary: async (kind, most, onUnusable) =>
     checkPicked(
       fromLibrary(
         await launchImageLibraryAsync({
@@ -50,6 +54,7 @@ export const mediaPicker: MediaPicker = {
           selectionLimit: most,
         }),
       ),
+      onUnusable,
     ),
   async takePhoto() {
     await requirePermissions('camera');

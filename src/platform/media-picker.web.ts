@@ -1,9 +1,12 @@
 import { addressOfPicked } from './file-content';
-import type { MediaPicker, PickedMedia } from './media-picker';
+import type { MediaPicker, OnUnusable, PickedMedia } from './media-picker';
 import { checkPicked } from './picked-picture';
 
 /** Must run within the press that asked for it, or the browser shows nothing. */
-function choose(accept: string, several: boolean, camera?: 'environment'): Promise<PickedMedia[]> {
+function choose(
+  accept: string,
+  { several = false, camera, onUnusable }: { several?: boolean; camera?: 'environment'; onUnusable?: OnUnusable } = {},
+): Promise<PickedMedia[]> {
   const input = document.createElement('input');
   input.type = 'file';
   input.accept = accept;
@@ -26,13 +29,13 @@ function choose(accept: string, several: boolean, camera?: 'environment'): Promi
     });
   });
   input.click();
-  return chosen.finally(() => input.remove()).then(checkPicked);
+  return chosen.finally(() => input.remove()).then(chosen => checkPicked(chosen, onUnusable));
 }
 
 export const mediaPicker: MediaPicker = {
-  pickFiles: ({ types, several }) => choose(types.includes('*/*') ? '' : types.join(), several),
-  pickFromLibrary: async (kind, most) => (await choose(`${kind}/*`, most > 1)).slice(0, most),
-  takePhoto: () => choose('image/*', false, 'environment'),
+  pickFiles: ({ types, ...choice }) => choose(types.includes('*/*') ? '' : types.join(), choice),
+  pickFromLibrary: (kind, most, onUnusable) => choose(`${kind}/*`, { several: most > 1, onUnusable }),
+  takePhoto: () => choose('image/*', { camera: 'environment' }),
   takenSince: async () => [],
-  takeVideo: () => choose('video/*', false, 'environment'),
+  takeVideo: () => choose('video/*', { camera: 'environment' }),
 };

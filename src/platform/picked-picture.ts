@@ -1,20 +1,28 @@
 import { readPictureHeader } from '@/basics/picture-header';
 import { canonicalAddress } from './file-address';
 import { files } from './files';
-import type { PickedMedia } from './media-picker';
+import type { OnUnusable, PickedMedia } from './media-picker';
 
 /** The largest phone cameras take 200 million points. Decoded, more would fill the memory of whoever opens the picture. */
 const MOST_PIXELS = 200_000_000;
 const PICTURE_NAME = /\.(jpe?g|png|gif|webp|hei[cf]|avif)$/i;
 
-/** Tells pictures by their first bytes: many carry a wrong ending, and some only pass for pictures. */
-export async function checkPicked(chosen: readonly PickedMedia[]): Promise<PickedMedia[]> {
-  try {
-    return await Promise.all(chosen.map(checked));
-  } catch (error) {
+/**
+ * Tells pictures by their first bytes: many carry a wrong ending, and some only pass for pictures. Those are left out where
+ * `onUnusable` takes them; when nothing else was chosen, or nobody does, it fails.
+ */
+export async function checkPicked(chosen: readonly PickedMedia[], onUnusable?: OnUnusable): Promise<PickedMedia[]> {
+  const results = await Promise.allSettled(chosen.map(checked));
+  const unusable = results.flatMap((result, place) =>
+    result.status === 'rejected' ? [{ item: chosen[place]!, reason: result.reason as unknown }] : [],
+  );
+  if (unusable.length && (!onUnusable || unusable.length === chosen.length)) {
     await discardCopies(chosen);
-    throw error;
+    throw unusable[0]!.reason;
   }
+  await discardCopies(unusable.map(({ item }) => item));
+  for (const { item, reason } of unusable) onUnusable?.(item.name, reason);
+  return results.flatMap(result => (result.status === 'fulfilled' ? [result.value] : []));
 }
 
 /** Deletes what pickers copied into the cache folder, when nobody will get it. */

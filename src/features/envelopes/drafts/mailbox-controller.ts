@@ -183,7 +183,7 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
     const room = SOCIAL_MEDIA_LIMIT - current().draft.assets.length;
     if (room <= 0) return;
     await act(async () => {
-      const items = await pickMailboxMedia(room, kind, source, closing.signal);
+      const items = await pickMailboxMedia(room, kind, source, closing.signal, error => change({ error }));
       if (items.length && isLive()) change({ draft: await addMedia(drafts, current().draft, items), saved: true });
     }, 'Добавляем вложения…');
   }

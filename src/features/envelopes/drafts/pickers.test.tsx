@@ -31,7 +31,9 @@ test('files come ready for a letter, and nothing that was picked stays', async (
   expect(cached()).toEqual([]);
 
   await choose('one.txt', 'two.txt');
-  await expect(pickMailboxMedia(1, 'file')).rejects.toThrow('До 10 вложений, не более 100 МБ вместе.');
+  const onLeftOut = vi.fn();
+  expect(await pickMailboxMedia(1, 'file', 'gallery', undefined, onLeftOut)).toMatchObject([{ name: 'one.txt' }]);
+  expect(onLeftOut).toHaveBeenCalledExactlyOnceWith('До 10 вложений, не более 100 МБ вместе.');
   await choose('one.txt');
   await expect(pickMailboxMedia(1, 'image')).rejects.toThrow('Выберите фото или видео.');
   const controller = new AbortController();
@@ -39,6 +41,15 @@ test('files come ready for a letter, and nothing that was picked stays', async (
   const given = pickMailboxMedia(1, 'file', 'gallery', controller.signal);
   controller.abort();
   expect([await given, cached()]).toEqual([[], []]);
+});
+
+test('a picture that can not be sent as a photo is named, and the others go', async () => {
+  await choose('old.bmp');
+  pickedNext.media[0]!.mimeType = 'image/bmp';
+  await choose('sea.png');
+  const onLeftOut = vi.fn();
+  expect(await pickMailboxMedia(4, 'image', 'gallery', undefined, onLeftOut)).toMatchObject([{ name: 'sea.png' }]);
+  expect(onLeftOut).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/^old\.bmp: ./));
 });
 
 test('a disk that fills up keeps none of the files', async () => {

@@ -8,6 +8,7 @@ import {
   ORDINARY_VIDEO_SOURCE_MAX_BYTES,
 } from '@/core/formats/attachment-limits';
 import { mediaPicker, type PickedMedia } from '@/platform/media-picker';
+import { namingUnusable } from '@/screens/media/picking/gallery';
 import {
   asPicked,
   attachmentSourceSelectionError,
@@ -31,27 +32,37 @@ export type MailboxMediaItem = {
 /** The phone's gallery, or what gives a photo of its camera. */
 export type MediaSource = 'gallery' | (() => Promise<PickedMedia[]>);
 
+const UNKNOWN_PHOTO = 'Неподдерживаемый формат фотографии.';
 const TOO_MUCH = 'До 10 вложений, не более 100 МБ вместе.';
 
 /**
  * Lets people add up to `room` photos, videos or files to a letter, and makes them ready to be sent. Gives nothing when they
- * chose nothing or `signal` gave up; fails with a text for the user. What was picked is gone in any case.
+ * chose nothing or `signal` gave up; fails with a text for the user. `onLeftOut` is told why not all of what they chose is
+ * taken. What was picked is gone in any case.
  */
 export async function pickMailboxMedia(
   room: number,
   kind: AttachmentKind,
   source: MediaSource = 'gallery',
   signal: AbortSignal = new AbortController().signal,
+  onLeftOut: (reason: string) => void = () => {},
 ): Promise<MailboxMediaItem[]> {
   if (room <= 0 || signal.aborted) return [];
   const uncover = coverChatWithMedia();
   let picked: PickedFile[] = [];
   try {
-    picked = await (kind === 'file' ? pickDocuments(room) : pickVisual(room, kind, source));
+    picked = await (kind === 'file' ? pickDocuments(room) : pickVisual(room, kind, source, onLeftOut));
     if (signal.aborted) return [];
-    if (kind !== 'file' && picked.some(file => file.kind !== kind)) throw new Error('Выберите фото или видео.');
-    if (picked.length > room) throw new Error(TOO_MUCH);
-    return await prepareAll(picked, signal);
+    const fitting = kind === 'file' ? picked : picked.filter(file => file.kind === kind);
+    for (const file of picked) {
+      if (fitting.includes(file)) continue;
+      // Browsers count more as photos than can be sent as such.
+      const reason = new Error(file.mime.startsWith('image/') ? UNKNOWN_PHOTO : 'Выберите фото или видео.');
+      if (!fitting.length) throw reason;
+      namingUnusable(onLeftOut)(file.name, reason);
+    }
+    if (fitting.length > room) onLeftOut(TOO_MUCH);
+    return await prepareAll(fitting.slice(0, room), signal);
   } catch (error) {
     if (signal.aborted) return [];
     throw error;
@@ -61,8 +72,15 @@ export async function pickMailboxMedia(
   }
 }
 
-async function pickVisual(room: number, kind: 'image' | 'video', source: MediaSource): Promise<PickedFile[]> {
-  if (source === 'gallery') return asPicked(await mediaPicker.pickFromLibrary(kind, room));
+async function pickVisual(
+  room: number,
+  kind: 'image' | 'video',
+  source: MediaSource,
+  onLeftOut: (reason: string) => void,
+): Promise<PickedFile[]> {
+  if (source === 'gallery') {
+    return asPicked(await mediaPicker.pickFromLibrary(kind, room, namingUnusable(onLeftOut)));
+  }
   if (kind === 'video') throw new Error('Выберите фото или видео.');
   return asPicked(await source());
 }

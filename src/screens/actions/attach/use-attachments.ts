@@ -74,7 +74,7 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
             most: room,
             sources: true,
             budget: ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES - attached,
-            onLeftOut: () => setError('За раз можно отправить не больше 4 фото и видео.'),
+            onLeftOut: setError,
             owned: !(sender.onSendVideo || sender.onGroupVideo),
           });
           if (!held.current) {

@@ -9,10 +9,11 @@ import {
   attachmentSourceSizeError,
   ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES,
 } from '@/core/formats/attachment-limits';
+import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { temporaryCacheUnusedBytes, temporaryCacheWritableBytes } from '@/core/storage/cache/temporary-cache';
 import { androidRuntime, type GalleryItem, type RetainedVideo } from '@/native/android-runtime';
-import { mediaPicker } from '@/platform/media-picker';
+import { mediaPicker, type OnUnusable } from '@/platform/media-picker';
 import { colors } from '@/ui/theme/themed-styles';
 
 /** The most that people pick at once. */
@@ -28,8 +29,8 @@ export type GalleryChoice = {
   sourceBudget?: number;
   /** Videos must be files of the app's own. */
   requireLocalVideo?: boolean;
-  /** More were chosen than fit: the first ones are taken. */
-  onLeftOut?: (() => void) | undefined;
+  /** Told why not all of what was chosen is taken. */
+  onLeftOut?: ((reason: string) => void) | undefined;
 };
 
 /** How large a file may be, and what people are told of a larger one. */
@@ -46,7 +47,7 @@ export async function pickNativeGallery(choice: GalleryChoice = {}): Promise<Pic
   if (sources && !isIntegerWithin(left, 1)) throw new Error(BATCH_TOO_LARGE);
 
   const chosen = await choose(limit, choice);
-  if (chosen.length > limit) choice.onLeftOut?.();
+  if (chosen.length > limit) choice.onLeftOut?.('За раз можно отправить не больше 4 фото и видео.');
   const picked: PickedFile[] = [];
   try {
     for (const item of chosen.slice(0, limit)) {
@@ -71,11 +72,17 @@ export async function pickNativeGallery(choice: GalleryChoice = {}): Promise<Pic
   }
 }
 
-async function choose(limit: number, { sources, imagesOnly }: GalleryChoice): Promise<GalleryItem[]> {
+/** Says which of the pictures that were chosen can't be taken. */
+export const namingUnusable =
+  (tell: (reason: string) => void): OnUnusable =>
+  (name, reason) =>
+    tell(`${name}: ${t(failureText(reason))}`);
+
+async function choose(limit: number, { sources, imagesOnly, onLeftOut }: GalleryChoice): Promise<GalleryItem[]> {
   const found = sources && !imagesOnly ? await androidRuntime().pickChatGallery?.(limit, galleryLooks()) : undefined;
   if (found) return found;
   const types = imagesOnly ? ['image/*'] : ['image/*', 'video/*'];
-  return mediaPicker.pickFiles({ types, several: limit > 1 });
+  return mediaPicker.pickFiles({ types, several: limit > 1, onUnusable: onLeftOut && namingUnusable(onLeftOut) });
 }
 
 async function copyItem(
