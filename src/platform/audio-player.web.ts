@@ -2,8 +2,18 @@ import type { AudioPlayer } from './audio-player';
 
 const EVENTS = ['loadeddata', 'timeupdate', 'ended', 'error'] as const;
 
+/**
+ * Safari lets an element sound by itself only once it was loaded in a tap. These were, and wait for the next player: a ringing,
+ * a message and a notice may sound at the same time.
+ */
+const ready: HTMLAudioElement[] = [];
+const MOST_READY = 3;
+
 export function createAudioPlayer(address: string): AudioPlayer {
-  const media = new Audio(address);
+  const media = ready.pop() ?? new Audio();
+  media.volume = 1;
+  media.src = address;
+  const watching = new AbortController();
   const isLoaded = () => media.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA;
   return {
     get isLoaded() {
@@ -18,13 +28,16 @@ export function createAudioPlayer(address: string): AudioPlayer {
       media.volume = volume;
     },
     release() {
+      if (watching.signal.aborted) return;
+      watching.abort();
       media.pause();
       media.removeAttribute('src');
       media.load();
+      if (ready.length < MOST_READY) ready.push(media);
     },
     watch(listener) {
       const report = () => listener({ isLoaded: isLoaded(), hasEnded: media.ended, hasFailed: media.error !== null });
-      for (const event of EVENTS) media.addEventListener(event, report);
+      for (const event of EVENTS) media.addEventListener(event, report, { signal: watching.signal });
       return () => {
         for (const event of EVENTS) media.removeEventListener(event, report);
       };
@@ -44,8 +57,14 @@ function playSilence(): void {
   player.play().catch(() => player.release());
 }
 
+function makeReady(): void {
+  while (ready.length < MOST_READY) ready.push(new Audio());
+  for (const media of ready) media.load();
+  playSilence();
+}
+
 export function prepareHiddenSounds(): void {
   if (navigator.userActivation?.hasBeenActive) playSilence();
   // Buttons keep their clicks from whoever listens further out.
-  else document.addEventListener('click', playSilence, { once: true, capture: true });
+  document.addEventListener('click', makeReady, { once: true, capture: true });
 }

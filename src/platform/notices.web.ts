@@ -38,6 +38,7 @@ async function playSound({ sound, soundUri }: Notice): Promise<boolean> {
   if (!sound || !soundUri) return false;
   if (performance.now() - heardAt < SOUND_PAUSE_MS) return true;
   const player = createAudioPlayer(soundUri);
+  player.watch(({ hasEnded }) => hasEnded && player.release());
   // A page that nobody has touched yet may not play, and one out of sight can be kept waiting until it is looked at.
   const hasPlayed = await new Promise<boolean>(resolve => {
     const endWait = steadyTimers.after(LONGEST_SOUND_START_MS, () => resolve(false));
