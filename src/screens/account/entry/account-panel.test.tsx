@@ -130,6 +130,17 @@ test('where the server keeps the key, a repeated registration comes with the sam
   view.unmount();
 });
 
+test('new documents that come while somebody registers are shown for consent', async () => {
+  engine.createAccount.mockRejectedValue(new Error('Ознакомьтесь с документами и подтвердите согласие.'));
+  const view = await fillForm();
+  const before = engine.loadLegal.mock.calls.length;
+  await finish();
+  expect(screen.getAllByText(/^The documents have changed/)).toHaveLength(2);
+  screen.getByLabelText('Repeat password');
+  expect(engine.loadLegal).toHaveBeenCalledTimes(before + 1);
+  view.unmount();
+});
+
 test('another address needs another code', async () => {
   engine.createAccount.mockResolvedValue(OWN_KEY);
   const view = await fillForm();

@@ -104,6 +104,7 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
           </TransientNotice>
         )}
       <LegalAgreements
+        key={entry.legalEdition}
         registration
         compact
         disabled={isFixed}

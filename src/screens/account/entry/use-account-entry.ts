@@ -4,6 +4,7 @@ import { createAccount, ExistingAccountError } from '@/account/session/registrat
 import { signIn } from '@/account/session/sign-in';
 import { exportRecoveryKey } from '@/account/vault/recovery-export';
 import { generateRecoveryKey } from '@/account/vault/recovery-key';
+import { failureText } from '@/core/i18n/failure-text';
 import { useLanguage } from '@/core/i18n/use-language';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
 import { sessionChanged, signedOutProfile } from '@/net/api/access/session';
@@ -31,6 +32,7 @@ export type EntryMode = 'choose' | 'create' | 'login' | 'restore' | 'forgot' | '
 const AFTER_TAP_MS = 250;
 
 const CHECK_FIELDS = 'Проверьте отмеченные поля.';
+const NO_CONSENT = 'Ознакомьтесь с документами и подтвердите согласие.';
 const NO_CONDITIONS = 'Не удалось проверить условия регистрации. Вернитесь назад и повторите.';
 
 /** The way in, from the first page to the signed-in profile. Nothing of it is stored before the account is. */
@@ -50,6 +52,8 @@ export function useAccountEntry(signedOut: boolean) {
   const [scope, setScope] = useState<FormScope>();
   const [blurs, setBlurs] = useState<Partial<Record<FormText, Blur>>>({});
   const [legal, setLegal] = useState<{ isReady: boolean; consent?: LegalConsent | undefined }>({ isReady: false });
+  /** Grows when the documents are to be loaded anew. */
+  const [legalEdition, setLegalEdition] = useState(0);
   const [recoveryKey, setRecoveryKey] = useState('');
   const [isKeySaved, setKeySaved] = useState(false);
   /** The account was there already, and its key is on the screen: the person is signed in. */
@@ -143,6 +147,18 @@ export function useAccountEntry(signedOut: boolean) {
     return isComplete;
   };
 
+  /** The server may have newer documents than those on the form: that is shown with them. */
+  const withConsent = async (work: () => Promise<void>) => {
+    try {
+      await work();
+    } catch (error) {
+      if (failureText(error) !== NO_CONSENT) throw error;
+      setLegalEdition(legalEdition + 1);
+      setMode('create');
+      throw new Error('Документы изменились. Ознакомьтесь с ними и подтвердите согласие.');
+    }
+  };
+
   const finish = () => {
     change({ password: '' });
     sessionChanged();
@@ -150,7 +166,7 @@ export function useAccountEntry(signedOut: boolean) {
 
   const create = async (isConfirmed: boolean) => {
     const { consent } = legal;
-    if (!legal.isReady) throw new Error('Ознакомьтесь с документами и подтвердите согласие.');
+    if (!legal.isReady) throw new Error(NO_CONSENT);
     if (!policy || !isOpen) throw new Error(NO_CONDITIONS);
     const number = isRussian ? normalizedRegistrationPhone(phone) : undefined;
     if (password.length < 12 || password.length > 128) {
@@ -222,6 +238,7 @@ export function useAccountEntry(signedOut: boolean) {
       if (!call.isLockedNow()) setLegal({ isReady, consent });
     },
     consent: legal.consent,
+    legalEdition,
     policy,
     retryPolicy() {
       say('');
@@ -236,7 +253,7 @@ export function useAccountEntry(signedOut: boolean) {
     sendCode() {
       if (isBusy || !isOpen || letter.secondsLeft || !passes('email')) return;
       keyboard.dismiss();
-      void run(() => letter.send(legal.consent), say);
+      void run(() => withConsent(() => letter.send(legal.consent)), say);
     },
     acceptCode() {
       if (letter.canAccept) void run(letter.accept, say);
@@ -253,7 +270,7 @@ export function useAccountEntry(signedOut: boolean) {
       if (isBusy || isOnCall || !passes('create')) return;
       void run(async () => {
         try {
-          await create(isConfirmed);
+          await withConsent(() => create(isConfirmed));
         } catch (error) {
           if (error instanceof ExistingAccountError) goToSignIn({ login: error.login });
           throw error;
