@@ -25,6 +25,12 @@ noticeTest('a hidden tab announces messages and calls, and a click leads to them
   await setHidden(boris, true);
 
   await openChat(anna, 'Boris');
+  await write(anna, 'The PIN is 4711');
+  await showsNotices(boris, 'Anna: The PIN is 4711');
+  await message(anna, 'PIN').click({ button: 'right' });
+  await button(anna, 'Удалить').click();
+  await button(anna, 'Удалить у всех').click();
+  await showsNotices(boris);
   await write(anna, 'Are you there? Call me.');
   await showsNotices(boris, 'Anna: Are you there?');
   await counts(boris, 1);

@@ -23,7 +23,8 @@ let reports: Report[];
 let elsewhere: number;
 let badge: number | undefined;
 let cleared: string[];
-const dialog = { contact: { publicKey: PEER, name: 'Анна' }, initialized: true, messages: [] as ChatMessage[] };
+const chat = { messages: [] as ChatMessage[] };
+const dialog = { contact: { publicKey: PEER, name: 'Анна' }, initialized: true, conversation: chat };
 let hub: BadgeHub & { closed: boolean; isCalling: boolean; server: string; blocked: ReadonlySet<string> };
 let groups: BadgeGroups & { online: boolean };
 let letters: readonly SocialLetter[];
@@ -48,7 +49,7 @@ beforeEach(async () => {
     if (report) reports.push(report);
     return { revision: reports.length, count: (report?.count ?? 0) + elsewhere, cursor: 'c' };
   };
-  dialog.messages = [received(1, 5), received(2), received(3)];
+  chat.messages = [received(1, 5), received(2), received(3)];
   hub = {
     identity: await getIdentity(),
     api: { notificationBadge } as never,
@@ -57,7 +58,7 @@ beforeEach(async () => {
     isCalling: false,
     blocked: new Set(),
     dialogs: new Map([[PEER, dialog]]),
-    homeAlerts: () => ({ text: dialog.messages.filter(({ readAt }) => !readAt).length, voice: 0, missed: 1 }),
+    homeAlerts: () => ({ text: chat.messages.filter(({ readAt }) => !readAt).length, voice: 0, missed: 1 }),
   };
   groups = { publicKey: hub.identity!.publicKey, online: true, error: '', conversations: new Map() };
   letters = [];
@@ -81,7 +82,7 @@ test('the badge shows what is unread or missed here, and what else the server co
   expect(reports).toMatchObject([{ count: 3, known: [1, 2, 3].map(event), read: [event(1)], reconcileCursor: 'c' }]);
   expect(cleared).toEqual([event(1)]);
 
-  dialog.messages = [dialog.messages[0]!, received(2, 6), dialog.messages[2]!];
+  chat.messages = [chat.messages[0]!, received(2, 6), chat.messages[2]!];
   keeper.update();
   await pause(0);
   expect([badge, cleared]).toEqual([4, [event(1), event(2)]]);
@@ -148,7 +149,7 @@ test('a letter to open together counts until it was seen', async () => {
 
 test('the notice of a message goes that its author has taken back', async () => {
   await pause(400);
-  dialog.messages = [...dialog.messages.slice(0, 2), { ...received(3), deleted: true }];
+  chat.messages = [...chat.messages.slice(0, 2), { ...received(3), deleted: true }];
   keeper.update();
   await pause(400);
   expect(cleared).toEqual([event(1), event(3)]);
@@ -180,7 +181,7 @@ test('work in the background withdraws what was read elsewhere, and shows no num
 
 test('the server learns in portions of what was delivered, and only then is it forgotten', async () => {
   const identity = await getIdentity();
-  dialog.messages = Array.from({ length: 150 }, (_, place) => received(3000 + place, 9));
+  chat.messages = Array.from({ length: 150 }, (_, place) => received(3000 + place, 9));
   await pause(400);
   // It knew nothing of this device.
   expect(reports[0]!.known).toHaveLength(150);
@@ -194,7 +195,7 @@ test('the server learns in portions of what was delivered, and only then is it f
     if (report) reports.push(report as Report);
     return { revision: 1, count: 3 };
   };
-  dialog.messages = [...dialog.messages, ...Array.from({ length: 1999 }, (_, place) => received(100 + place, 9))];
+  chat.messages = [...chat.messages, ...Array.from({ length: 1999 }, (_, place) => received(100 + place, 9))];
   keeper.update();
   await pause(400);
   expect(reports.slice(1).map(({ known }) => known.length)).toEqual([1000, 1000, 1]);

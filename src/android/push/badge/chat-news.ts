@@ -45,7 +45,10 @@ export function createChatNews(chats: BadgeChats) {
       };
       for (const [peer, dialog] of chats.dialogs) {
         if (!dialog.initialized) continue;
-        look(dialog, dialog.messages, message => ({ id: `p:${peer}:${message.id}`, isRead: isDone(message) }));
+        look(dialog, dialog.conversation.messages, message => {
+          const isSaid = !message.statusStory && !message.profileCover;
+          return isSaid ? { id: `p:${peer}:${message.id}`, isRead: isDone(message) } : undefined;
+        });
       }
       for (const [id, chat] of chats.groups()?.conversations ?? []) {
         look(chat, chat.messages, message => ({ id: groupNotificationId(id, message), isRead: isDone(message) }));
@@ -79,7 +82,7 @@ export function isEventRead({ dialogs, blocked, groups, letters }: BadgeChats, e
   }
   const letter = letters().find(({ id, peer, from }) => id === name && peer === chat && from === 'peer');
   if (letter) return !isUnseenLetter(letter, blocked());
-  const message = findMessage(dialogs.get(chat)?.messages ?? [], { id: name, from: 'peer' });
+  const message = findMessage(dialogs.get(chat)?.conversation.messages ?? [], { id: name, from: 'peer' });
   return message !== undefined && isDone(message);
 }
 

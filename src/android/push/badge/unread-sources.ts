@@ -4,7 +4,8 @@ import type { ChatMessage, GroupMessage } from '@/model/messages/message-records
 
 type UnreadDialog = {
   readonly contact: { readonly publicKey: string; readonly name: string };
-  readonly messages: readonly ChatMessage[];
+  /** With what is left of deleted messages, which the chat doesn't show. */
+  readonly conversation: { readonly messages: readonly ChatMessage[] };
   readonly initialized: boolean;
 };
 
