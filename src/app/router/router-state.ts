@@ -12,19 +12,27 @@ import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-cont
 import type { ConnectScreenProps, HomeScreenProps, HomeTab, SettingsSection } from '@/screens/shell/screen-properties';
 import { watchAppHome } from '@/ui/kit/brand/app-home';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
+import { hasBegunWork } from '@/ui/kit/windows/begun-work';
+import { mediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
 import { useBadgeUpdateSetup, useIncomingCallSetup } from '../prompts/setup-prompts';
 import { contactActions } from './contact-actions';
 import { useNativeNotificationOpen } from './notification-open';
 
 /** What stands over the home screen, or beside it in a wide window. */
-export type ShownPlace = { kind: 'personal'; contact: Contact } | { kind: 'group'; id: string } | Connection;
+export type ShownPlace =
+  | { kind: 'personal'; contact: Contact; visit: number }
+  | { kind: 'group'; id: string }
+  | Connection;
 
 /** Where two people connect, with what a link has brought along. */
 type Connection = { kind: 'connection' } & Pick<ConnectScreenProps, 'initialAccess' | 'invitation'>;
 
-/** A contact is named by the key alone: the contact book has the rest. */
-type Place = { kind: 'personal'; peer: string } | Exclude<ShownPlace, { kind: 'personal' }>;
+/**
+ * A contact is named by the key alone: the contact book has the rest. Another `visit` of the same chat begins without the windows
+ * that lay over it.
+ */
+type Place = { kind: 'personal'; peer: string; visit: number } | Exclude<ShownPlace, { kind: 'personal' }>;
 
 export type RouterState = {
   /** "missing" is a profile that has no name yet: somebody who has to sign in or register. */
@@ -60,7 +68,13 @@ export function useRouter(): RouterState {
 
   const [ways] = useState(() => {
     const closeChat = () => setPlace(undefined);
-    const openContact = (peer: string) => setPlace({ kind: 'personal', peer });
+    const openContact = (peer: string) => {
+      const isNew = mediaViewerVisible() && !hasBegunWork();
+      setPlace(before => {
+        const last = before?.kind === 'personal' ? before.visit : 0;
+        return { kind: 'personal', peer, visit: isNew ? last + 1 : last };
+      });
+    };
     const returnHome = () => {
       closeChat();
       setTab('contacts');
@@ -180,7 +194,7 @@ export function useRouter(): RouterState {
 function shownPlace(place: Place | undefined, contacts: readonly Contact[]): ShownPlace | undefined {
   if (place?.kind !== 'personal') return place;
   const contact = contacts.find(({ publicKey }) => publicKey === place.peer);
-  return contact && { kind: 'personal', contact };
+  return contact && { kind: 'personal', contact, visit: place.visit };
 }
 
 function useStoredSettings(): Pick<RouterState, 'settings' | 'restore'> {

@@ -1,4 +1,5 @@
-import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
+import { useState } from 'react';
 import { Text } from 'react-native';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { captureInvitationLink } from '@/account/invitation-link';
@@ -16,6 +17,8 @@ import { secrets } from '@/platform/secrets.memory';
 import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
 import type { HomeScreenProps, Screens } from '@/screens/shell/screen-properties';
 import { goToAppHome, goToAppProfile } from '@/ui/kit/brand/app-home';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
+import { coverChatWithMedia } from '@/ui/kit/windows/chat-cover';
 import { entryLock, guardEntry, unlockEntry } from '../entry-lock/entry-lock';
 import { Content } from './screen-router';
 
@@ -41,7 +44,9 @@ const screens: Screens = {
   },
   NetworkChat({ contact }) {
     drawn.count++;
-    return <Text>{`chat with ${contact.name}`}</Text>;
+    // As a window that lies over the chat.
+    const [card, setCard] = useState('');
+    return <Text onPress={() => setCard(', card')}>{`chat with ${contact.name}${card}`}</Text>;
   },
   GroupChat: ({ groupId }) => <Text>{`group ${groupId[0]}`}</Text>,
   ConnectScreen: ({ onReady }) => <Text onPress={() => onReady(person('c'))}>connect</Text>,
@@ -159,6 +164,23 @@ test('a wish for a chat waits for the unlock', async () => {
   await act(unlockEntry);
   await sees('chat with a');
   endGuard();
+});
+
+test('a chat that is wished for comes without what lies over it, unless something is being made there', async () => {
+  await openApp();
+  const wish = () => act(() => messenger.current().open(anna.publicKey));
+  wish();
+  fireEvent.click(screen.getByText('chat with a'));
+  wish();
+  expect(shown()).toBe('chat with a, card');
+  const uncover = coverChatWithMedia();
+  const work = renderHook(() => useBegunWork(true));
+  wish();
+  expect(shown()).toBe('chat with a, card');
+  work.unmount();
+  wish();
+  expect(shown()).toBe('chat with a');
+  uncover();
 });
 
 test('what people do together opens chats of the own profile only', async () => {

@@ -101,7 +101,7 @@ function drawChat({ chat, closeChat, home }: RouterState, { NetworkChat, GroupCh
   const { onUpdate, onFavorite, onSound, onDelete } = home;
   return (
     <NetworkChat
-      key={chat.contact.publicKey}
+      key={`${chat.contact.publicKey} ${chat.visit}`}
       contact={chat.contact}
       onBack={closeChat}
       onUpdate={onUpdate}
