@@ -14,7 +14,6 @@ browserTest('a call that nobody answers leaves what is being made', async ({ ope
     await button(anna, 'Позвонить').click();
     await button(boris, 'Принять').waitFor();
     await button(anna, 'Отменить вызов').click();
-    await button(anna, 'Закрыть').click();
     await button(boris, 'Закрыть').last().click();
     await button(boris, 'Позвонить ещё раз').waitFor({ state: 'detached' });
   };
@@ -66,7 +65,7 @@ noticeTest(
     const caption = boris.getByRole('textbox', { name: 'Подпись' });
     await caption.fill('The lake');
     await comeBack();
-    await boris.getByText('Чат «Anna» откроется, когда вы здесь закончите.').waitFor();
+    await boris.getByText('Чат «Anna» откроется, когда вы здесь закончите.').last().waitFor();
     expect(await caption.inputValue()).toBe('The lake');
     await button(boris, 'Отправить (1)').click();
     await message(boris, 'Are you there?').waitFor();
