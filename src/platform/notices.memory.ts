@@ -4,6 +4,8 @@ import type { Notice, Notices, NoticeTap } from './notices';
 const listeners = createListeners();
 const taps: NoticeTap[] = [];
 
+export const hasNotices = true;
+
 /** The drawer of a test's phone. `answer` is what its owner says when asked, `tap` is a finger on a notice. */
 export const notices: Notices & {
   drawer: Map<string, Notice>;

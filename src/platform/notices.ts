@@ -37,6 +37,9 @@ export type Notice = {
 
 export type NoticeTap = { id: string; data: NoticeData };
 
+/** Whether there can be any, once people allow them. */
+export const hasNotices: boolean = true;
+
 /** Messages outside of the app's own window: in the phone's drawer, or beside the browser. */
 export type Notices = {
   permission(): Promise<'granted' | 'prompt' | 'denied'>;

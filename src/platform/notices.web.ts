@@ -1,6 +1,7 @@
 import { createSerialQueue } from '@/basics/serial-queue';
 import { resultWithin } from '@/basics/settles-within';
 import { createAudioPlayer } from './audio-player';
+import { isFromHomeIcon } from './home-icon.web';
 import type { Notice, NoticeData, Notices } from './notices';
 import { takeArrival } from './service-worker/arrivals';
 import { serviceWorker, watchArrivals } from './service-worker/registration';
@@ -13,9 +14,12 @@ const VIBRATION_MS = 300;
 /** Messages that come in a bunch are one sound. */
 const SOUND_PAUSE_MS = 1000;
 
+/** An iPhone lets the app do nothing while it is out of sight. */
+export const hasNotices = 'Notification' in globalThis && isFromHomeIcon() === undefined;
+
 let heardAt = Number.NEGATIVE_INFINITY;
 
-const system = globalThis.Notification as typeof Notification | undefined;
+const system = hasNotices ? globalThis.Notification : undefined;
 
 /** Chromium drops a notice for good when it is asked for those on show just as that one appears. */
 const turns = createSerialQueue();

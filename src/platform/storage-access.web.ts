@@ -1,3 +1,4 @@
+import { isFromHomeIcon } from './home-icon.web';
 import { keyValueStore } from './key-value-store';
 
 export async function canKeepProfile(): Promise<boolean> {
@@ -8,3 +9,6 @@ export async function canKeepProfile(): Promise<boolean> {
     return false;
   }
 }
+
+export const isLostWhenIdle = async (): Promise<boolean> =>
+  isFromHomeIcon() === false && !(await navigator.storage.persisted());

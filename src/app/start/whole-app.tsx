@@ -4,6 +4,7 @@ import { AdminPanel } from '@/features/admin/admin-panel';
 import { EnvelopeLooks } from '@/features/envelopes/look/look-choices';
 import { ControlsGuide } from '@/features/help/guide/controls-guide';
 import { HelpTopics } from '@/features/help/help-topics';
+import { InstallGuide } from '@/features/help/install-guide';
 import { ToolLooks } from '@/features/together/tool-looks';
 import { provideChatTools } from '@/screens/chat/tools/chat-tool';
 import { ContactAvatarMenu } from '@/screens/people/pictures/avatar-menu';
@@ -43,6 +44,7 @@ provideFeatureLooks(() => (
 provideHelp(
   () => <HelpTopics />,
   () => <ControlsGuide />,
+  () => <InstallGuide />,
 );
 provideAdminPanel(onBack => <AdminPanel onBack={onBack} />);
 provideContactPictures({

@@ -21,6 +21,7 @@ import type { ContactListHandle } from './board/contact-list';
 import { FavoriteConfirmation } from './board/favorite-confirmation';
 import { CallHistory } from './calls/call-history';
 import { HomeHeader } from './home-header';
+import { HomeIconNotice } from './home-icon-notice';
 import { HomeNotices } from './home-notices';
 import { homeViewOf } from './home-view';
 import { BoardTab } from './tabs/board-tab';
@@ -76,6 +77,10 @@ export function HomeScreen(props: HomeScreenProps) {
     onTabChange(next);
     toTop();
   };
+  const leadTo = (section: SettingsSection) => {
+    changeTab('settings');
+    openSettings(section);
+  };
   const call = async ({ publicKey }: Contact, isVideo: boolean) => {
     say('');
     say(await placeCall(messenger.current(), publicKey, isVideo));
@@ -102,12 +107,8 @@ export function HomeScreen(props: HomeScreenProps) {
           addHint={isGroups ? 'create-group' : props.pending ? undefined : 'invite'}
           onAdd={isGroups ? () => setGroupRequest(groupRequest + 1) : canAdd ? onAdd : undefined}
         />
-        <AndroidSigningUpdateNotice
-          onOpen={() => {
-            changeTab('settings');
-            openSettings('update');
-          }}
-        />
+        <AndroidSigningUpdateNotice onOpen={() => leadTo('update')} />
+        {isBoard && <HomeIconNotice onOpen={() => leadTo('install')} />}
         <TutorialFrame>
           {isBoard && (
             <BoardTab

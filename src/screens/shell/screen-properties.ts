@@ -21,6 +21,7 @@ export type SettingsSection =
   | 'contacts'
   | 'help'
   | 'controls'
+  | 'install'
   | 'advanced'
   | 'update';
 

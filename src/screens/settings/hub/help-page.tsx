@@ -6,11 +6,16 @@ import { SupportButton } from './support-button';
 
 let helpTopics = (): ReactNode => null;
 let controlsGuide = (): ReactNode => null;
+let installGuide = (): ReactNode => null;
 
-/** `topics` gives what people can read about the app, `guide` what its buttons and gestures do. */
-export function provideHelp(topics: () => ReactNode, guide: () => ReactNode): void {
+/**
+ * `topics` gives what people can read about the app, `guide` what its buttons and gestures do, `install` how a browser's app
+ * gets its icon.
+ */
+export function provideHelp(topics: () => ReactNode, guide: () => ReactNode, install: () => ReactNode): void {
   helpTopics = topics;
   controlsGuide = guide;
+  installGuide = install;
 }
 
 export function HelpPage({ onGuide }: { onGuide: () => void }) {
@@ -32,3 +37,4 @@ export function HelpPage({ onGuide }: { onGuide: () => void }) {
 }
 
 export const GuidePage = () => controlsGuide();
+export const InstallPage = () => installGuide();

@@ -30,7 +30,7 @@ import { AndroidSigningUpdatePanel } from '../update/update-panel';
 import { CallQuality } from './call-quality';
 import { Choices } from './choices';
 import { ContactsPage } from './contacts-page';
-import { GuidePage, HelpPage } from './help-page';
+import { GuidePage, HelpPage, InstallPage } from './help-page';
 import { MainPage } from './main-page';
 
 const titles: { readonly [section in SettingsSection]: string } = {
@@ -44,6 +44,7 @@ const titles: { readonly [section in SettingsSection]: string } = {
   contacts: 'Имена и фото',
   help: 'Помощь и поддержка',
   controls: 'Управление в Rivu',
+  install: 'Помощь и поддержка',
   advanced: 'Дополнительно',
   update: 'Обновление Rivu',
 };
@@ -122,6 +123,7 @@ export function SettingsPanel(props: SettingsPanelProps) {
       {section === 'contacts' && <ContactsPage contacts={contacts} onUpdate={onUpdate} />}
       {section === 'help' && <HelpPage onGuide={() => onSection('controls')} />}
       {section === 'controls' && <GuidePage />}
+      {section === 'install' && <InstallPage />}
       {section === 'advanced' && (
         <>
           <NativeBackupEntry />

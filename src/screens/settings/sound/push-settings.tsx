@@ -11,6 +11,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { androidRuntime, type NativeNotificationStatus } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
+import { hasNotices } from '@/platform/notices';
 import { hasAppSettings, openAppSettings } from '@/platform/open-link';
 import { Button } from '@/ui/kit/controls/button';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
@@ -97,21 +98,27 @@ export function PushSettings() {
         </SectionText>
         <SectionText style={g.body}>
           {t(
-            status?.isReady
-              ? 'Уведомления сообщений включены.'
-              : 'Разрешите уведомления, чтобы узнавать о сообщениях при заблокированном экране.',
+            !hasNotices
+              ? 'Здесь Rivu не показывает уведомлений. О новых сообщениях и звонках вы узнаете, когда откроете приложение.'
+              : status?.isReady
+                ? 'Уведомления сообщений включены.'
+                : 'Разрешите уведомления, чтобы узнавать о сообщениях при заблокированном экране.',
           )}
         </SectionText>
-        <Button compact disabled={isBusy} onPress={change}>
-          {t(isBusy ? 'Подождите…' : status?.isReady ? 'Отключить уведомления' : 'Разрешить уведомления')}
-        </Button>
-        <SectionText style={g.small}>
-          {t(
-            isProtected
-              ? 'Текст сообщений не показывается в уведомлении. Звук зависит от громкости и режима «Не беспокоить» устройства.'
-              : 'В уведомлении видно начало сообщения. Защита входа скрывает его. Звук зависит от громкости и режима «Не беспокоить» устройства.',
-          )}
-        </SectionText>
+        {hasNotices && (
+          <>
+            <Button compact disabled={isBusy} onPress={change}>
+              {t(isBusy ? 'Подождите…' : status?.isReady ? 'Отключить уведомления' : 'Разрешить уведомления')}
+            </Button>
+            <SectionText style={g.small}>
+              {t(
+                isProtected
+                  ? 'Текст сообщений не показывается в уведомлении. Звук зависит от громкости и режима «Не беспокоить» устройства.'
+                  : 'В уведомлении видно начало сообщения. Защита входа скрывает его. Звук зависит от громкости и режима «Не беспокоить» устройства.',
+              )}
+            </SectionText>
+          </>
+        )}
       </View>
       {hasAppSettings && (
         <View style={g.card}>
