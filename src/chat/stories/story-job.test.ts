@@ -53,11 +53,15 @@ async function confirmed(): Promise<AttachmentTask> {
   await queued;
   return vi.mocked(enqueueAttachmentJob).mock.lastCall![0];
 }
-const run = (job: AttachmentTask) => job.work(new AbortController().signal, () => {});
+const handOn = vi.fn();
+const run = (job: AttachmentTask) => job.work(new AbortController().signal, () => {}, handOn);
 
 test('what was made ready during the caption leaves at once, and isn’t made ready again after a failure', async () => {
   const job = await confirmed();
-  publish.mockRejectedValueOnce(new Error('No connection'));
+  publish.mockImplementationOnce(async () => {
+    expect(handOn).toHaveBeenCalledOnce();
+    throw new Error('No connection');
+  });
   await expect(run(job)).rejects.toThrow('No connection');
   expect([prepare.mock.calls.length, published]).toEqual([1, 0]);
   await run(job);

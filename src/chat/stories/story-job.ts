@@ -123,7 +123,7 @@ function storyJob(hub: Messenger, picked: PickedFile, origin: StoryOrigin): Atta
     ...words,
     url,
     kind,
-    async work(signal, report) {
+    async work(signal, report, handOn) {
       report({ phase: 'preparing', completedBytes: 0, totalBytes: 0 });
       if (story.expiresAt <= sharedTime()) throw new Error('Срок статуса истёк. Создайте новый статус.');
       if (earlier) {
@@ -137,6 +137,8 @@ function storyJob(hub: Messenger, picked: PickedFile, origin: StoryOrigin): Atta
         prepared = (await takeWarmed(keyOf(file, current), signal)) ?? (await prepare(file, current, signal));
       }
       if (signal.aborted) return;
+      // The upload may take minutes, and what was sent to a chat meanwhile needn't wait for it.
+      handOn();
       const { bytes, meta } = prepared;
       await publishServerStory(hub, { story, bytes, meta: { ...meta, ...words } }, signal, progress => {
         report(progress);

@@ -55,6 +55,25 @@ test('one after the other; a failed job waits for its retry without holding up t
   expect(pendingAttachmentJobCount()).toBe(0);
 });
 
+test('a job that has handed on its turn goes on beside the next one', async () => {
+  let end = () => {};
+  const work: AttachmentTask['work'] = (_signal, _report, handOn) => {
+    handOn();
+    return new Promise(resolve => {
+      end = resolve;
+    });
+  };
+  enqueue('a', { work });
+  const { runs } = enqueue('b');
+  await turn();
+  expect([runs.length, runningAttachmentJobCount()]).toEqual([1, 2]);
+  end();
+  await turn();
+  expect(pendingAttachmentJobs(scope).map(({ name }) => name)).toEqual(['b']);
+  runs[0]!.end();
+  await turn();
+});
+
 test('with the network comes the next try of what failed without it', async () => {
   const [a, b] = [enqueue('a'), enqueue('b')];
   a.runs[0]!.end(outage(new Error('Сервер не ответил вовремя.')));

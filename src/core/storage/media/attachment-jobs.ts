@@ -22,7 +22,8 @@ export type AttachmentTask = {
   dispose(isCut?: boolean): void | Promise<void>;
   /** Makes the next run send the media as it was picked. */
   useOriginal?(): void;
-  work(signal: AbortSignal, report: (progress: AttachmentProgress) => void): Promise<void>;
+  /** After `handOn` the next job runs beside the rest of this one. */
+  work(signal: AbortSignal, report: (progress: AttachmentProgress) => void, handOn: () => void): Promise<void>;
 };
 
 export type AttachmentJob = AttachmentTask & {
@@ -107,20 +108,25 @@ async function pump(): Promise<void> {
   if (isPumping) return;
   isPumping = true;
   for (let job = nextJob(); job; job = nextJob()) {
-    job.running = true;
-    watchers.notify();
-    try {
-      await job.work(job.controller.signal, reporterOf(job));
-      removeAttachmentJob(job);
-    } catch (error) {
-      if (!jobs.includes(job)) continue;
-      job.error = failureText(error);
-      job.isCutOff = isOutage(error);
-      job.running = false;
-      watchers.notify();
-    }
+    const next = job;
+    await new Promise<void>(handOn => void run(next, handOn).then(handOn));
   }
   isPumping = false;
+}
+
+async function run(job: AttachmentJob, handOn: () => void): Promise<void> {
+  job.running = true;
+  watchers.notify();
+  try {
+    await job.work(job.controller.signal, reporterOf(job), handOn);
+    removeAttachmentJob(job);
+  } catch (error) {
+    if (!jobs.includes(job)) return;
+    job.error = failureText(error);
+    job.isCutOff = isOutage(error);
+    job.running = false;
+    watchers.notify();
+  }
 }
 
 function nextJob(): AttachmentJob | undefined {
