@@ -44,6 +44,12 @@ test.each<[what: string, drawn: Uint8Array, name: string, bytes: number]>([
   expect(cached()).toEqual([photo.uri]);
 });
 
+test('an animation, which would stand still if it was made smaller, leaves as it is', async () => {
+  const cat = new TextEncoder().encode('GIF89a and much more');
+  const { meta, bytes } = await prepareNativeAttachment(await pickedFile('cat.gif', cat), smaller, signal);
+  expect([meta.name, meta.mime, bytes]).toEqual(['cat.gif', 'image/gif', cat]);
+});
+
 test.each([
   [`${'a'.repeat(200)}.pdf`, `${'a'.repeat(176)}.pdf`],
   [`${'a'.repeat(100)}.${'b'.repeat(100)}`, `${'a'.repeat(100)}.${'b'.repeat(79)}`],
@@ -81,7 +87,7 @@ test.each<[what: string, file: () => Promise<PickedFile> | PickedFile, settings:
     'Для сжатия выберите видео не больше 2 ГБ.',
   ],
   [
-    'an animation that would stand still',
+    'an animation that is none',
     () => pickedFile('cat.gif', new Uint8Array(10)),
     smaller,
     'Сжатие этого файла недоступно на этом устройстве. Файл не отправлен.',

@@ -35,8 +35,14 @@ export async function compressPhoto(
   signal: AbortSignal,
 ): Promise<SentFile> {
   const { uri, mime } = source;
-  if (!compressionRequired(source, policy, RARE_PHOTOS)) return source;
-  await assertStill(uri, mime);
+  try {
+    if (!compressionRequired(source, policy, RARE_PHOTOS)) return source;
+    await assertStill(uri, mime);
+  } catch (error) {
+    const isUnsupported = error instanceof MediaCompressionError && error.code === 'unsupported';
+    if (isUnsupported && (await isAnimation(uri, mime))) return source;
+    throw error;
+  }
   const drawn = await prepareNativeImage(uri, mime, policy, signal);
   const isRare = RARE_PHOTOS.includes(mime);
   let isChosen = false;
@@ -48,6 +54,18 @@ export async function compressPhoto(
     if (!isChosen && drawn.uri !== uri) await discardPicked(drawn.uri);
   }
   return isChosen ? { uri: drawn.uri, mime: 'image/jpeg', name: renamed(source.name, '.jpg') } : source;
+}
+
+const ANIMATIONS: { readonly [mime: string]: string } = {
+  'image/gif': 'GIF',
+  'image/png': 'PNG',
+  'image/webp': 'RIFF',
+};
+
+/** Of what can't be made smaller: made smaller, it would stand still. */
+async function isAnimation(uri: string, mime: string): Promise<boolean> {
+  const mark = ANIMATIONS[mime];
+  return mark !== undefined && String.fromCharCode(...(await files.read(uri, 0, 4))).includes(mark);
 }
 
 /** Of a JPEG the first bytes say that it stands still, of other pictures only the whole. */
