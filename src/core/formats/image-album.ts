@@ -72,9 +72,12 @@ export function imageAlbumRows(images: number): readonly number[] {
 
 /** How many places the grid of an album has. Photos that may still be on their way keep theirs free: no other one moves then. */
 export function imageAlbumPlaces(photos: readonly AlbumMessage[]): number {
-  const newest = Math.max(...photos.map(({ time }) => time));
-  const isComing = Math.abs(sharedTime() - newest) < COMING_MS;
-  return isComing ? Math.max(photos.length, photos[0]?.attachment?.album?.count ?? 0) : photos.length;
+  return comingLeft(photos) > 0 ? Math.max(photos.length, photos[0]?.attachment?.album?.count ?? 0) : photos.length;
+}
+
+/** How long an album still waits for photos that may be on their way. */
+export function comingLeft(photos: readonly AlbumMessage[]): number {
+  return COMING_MS - Math.abs(sharedTime() - Math.max(...photos.map(({ time }) => time)));
 }
 
 /** Finds the albums in a timeline. `keyOf` must give each message a key of its own. */

@@ -1,5 +1,5 @@
-import { cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { MessageBubble } from '../bubble/message-bubble';
@@ -36,6 +36,23 @@ const captionsOf = (...captions: (string | undefined)[]) => {
 test('what was written with each photo is said once', () => {
   expect(captionsOf('The lake', undefined, 'The lake')).toMatch(/(?<!\. )The lake(?!.*The lake)/);
   expect(captionsOf('The lake', 'The boat', 'The lake')).toMatch(/1\. The lake2\. The boat/);
+});
+
+test('a photo that never comes leaves no gap for longer than a minute', () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const messages = [photo(0), photo(2)].map(message => ({ ...message, time: Date.now() }));
+  const albumTileProps = () => ({ onOpen() {} });
+  render(<MessageBubble message={messages[1]!} imageAlbum={messages} albumTileProps={albumTileProps} />);
+  const places = () => {
+    const [first, last] = screen.getAllByRole('button', { name: 'Открыть фото' });
+    let row = first!.parentElement!;
+    while (!row.contains(last!)) row = row.parentElement!;
+    return row.children.length;
+  };
+  expect(places()).toBe(3);
+  act(() => void vi.advanceTimersByTime(60_000));
+  expect(places()).toBe(2);
 });
 
 test('every photo of an album is a message of its own', () => {

@@ -1,7 +1,7 @@
-import { Fragment, type ReactNode } from 'react';
+import { Fragment, type ReactNode, useEffect, useReducer } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { attachmentCaption } from '@/core/formats/attachment';
-import { imageAlbumPlaces, imageAlbumRows } from '@/core/formats/image-album';
+import { comingLeft, imageAlbumPlaces, imageAlbumRows } from '@/core/formats/image-album';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
@@ -29,10 +29,19 @@ export function ImageAlbum({ messages, peerKey, mediaSource, tileProps, footer }
   useLanguage();
   const tiles = messages.map(message => ({ message, bindings: tileProps?.(message) ?? {} }));
   const captions = distinctCaptions(tiles);
+  const places = placesOf(tiles);
+  const [, draw] = useReducer((count: number) => count + 1, 0);
+  const isWaiting = places.length > tiles.length;
+  useEffect(() => {
+    if (!isWaiting) return;
+    // A photo that was given up leaves no gap.
+    const timer = setTimeout(draw, comingLeft(messages));
+    return () => clearTimeout(timer);
+  }, [isWaiting, messages]);
   return (
     <View>
       <View style={styles.grid}>
-        {rowsOf(placesOf(tiles)).map(({ start, row }) => (
+        {rowsOf(places).map(({ start, row }) => (
           <View key={start} style={styles.row}>
             {row.map((tile, place) =>
               tile ? (
