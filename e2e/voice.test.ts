@@ -44,7 +44,12 @@ browserTest('a voice message is spoken by holding, sent and heard', async ({ ope
   await anna.getByRole('timer', { name: /^Идёт запись: 00:0[3-9]$/ }).waitFor();
   await finger.press(await middleOfButton(anna, 'Приостановить запись'));
   await finger.lift();
+  // A reload right after that would take it along.
+  const asksBeforeLeaving = () =>
+    anna.evaluate(() => !window.dispatchEvent(new Event('beforeunload', { cancelable: true })));
+  expect(await asksBeforeLeaving()).toBe(true);
   await anna.getByRole('button', { name: 'Отправить аудиозапись' }).click();
+  await expect.poll(asksBeforeLeaving).toBe(false);
 
   const play = boris.getByRole('button', { name: 'Воспроизвести' });
   await play.click();

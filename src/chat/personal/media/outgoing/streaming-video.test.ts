@@ -41,7 +41,9 @@ const recordsOf = () => [...phone.disk.keys()].filter(key => key.includes(':medi
 
 test('a video is sent, and its record goes', async () => {
   const { chat, relay, device } = await start();
-  await chat.sendStreamingVideo({ source: picked, caption: ' The lake ' });
+  // Nobody is offered to send it again as soon as it is shown.
+  const saved = (id: string) => expect(chat.outgoingSending(id)).toBe(true);
+  await chat.sendStreamingVideo({ source: picked, caption: ' The lake ', saved });
   expect(chat.messages).toMatchObject([
     { status: 'queued', text: 'The lake', attachment: { bytes: 6000 }, mediaV2: { state: 'final', actualSegments: 3 } },
   ]);
