@@ -110,6 +110,7 @@ export function NewHelpRequest({ request, palette }: HelpPartProps) {
         ))}
       </View>
       <WarmButton
+        key={request.audience}
         isMain
         palette={palette}
         request={request}

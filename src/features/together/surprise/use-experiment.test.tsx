@@ -45,11 +45,14 @@ function openEvent(begun: boolean) {
     sent.push(text);
     return say(anna, text, options);
   };
-  const { result } = renderHook(() => {
-    const { isBusy, run } = useTask();
-    return useExperiment({ tool: 'surprise', chat, room: 'Lake', people, index, root, send, isBusy, run });
-  });
-  return { result, index, say, sent };
+  const { result, rerender } = renderHook(
+    people => {
+      const { isBusy, run } = useTask();
+      return useExperiment({ tool: 'surprise', chat, room: 'Lake', people, index, root, send, isBusy, run });
+    },
+    { initialProps: people },
+  );
+  return { result, index, say, sent, rerender };
 }
 
 test('a task that somebody has just taken says so, and another one is taken once', async () => {
@@ -75,4 +78,13 @@ test('two presses begin one event', async () => {
   await act(async () => publish());
   await act(async () => publish());
   expect(sent).toHaveLength(1);
+});
+
+test('who joins while an event is written gets it, too', async () => {
+  const { result, sent, rerender } = openEvent(false);
+  act(() => result.current.edit({ title: 'Picnic', items: ['Tea'] }));
+  rerender([...people, { publicKey: 'c'.repeat(64), name: 'Clara' }]);
+  expect(result.current).toMatchObject({ error: 'Состав чата изменился', draft: { title: 'Picnic' } });
+  await act(async () => result.current.publish());
+  expect(sent).toMatchObject([expect.stringContaining('c'.repeat(64))]);
 });

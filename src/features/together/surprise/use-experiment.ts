@@ -78,9 +78,7 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
     .join();
   const [writtenFor, setWrittenFor] = useState(members);
   if (writtenFor !== members) {
-    // What was meant for others doesn't go out by an old press.
     setWrittenFor(members);
-    setDraft(emptyDraft(tool));
     if (!selected) setError('Состав чата изменился');
   }
 
@@ -154,6 +152,8 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
 
     draft,
     edit,
+    /** The key of what publishes: a press that began before the people changed doesn't count. */
+    audience: members,
     canPublish:
       isFree && clean(draft.title) !== '' && wholeNote.length <= EXPERIMENT_NOTE_LIMIT && areTasks(draft.items),
     publish() {

@@ -46,6 +46,7 @@ export function EventForm(view: EventView) {
   };
   const publish = (
     <RolesButton
+      key={event.audience}
       id="experiment-create"
       label={t('Опубликовать')}
       disabled={!event.canPublish}
