@@ -28,6 +28,17 @@ test('what was typed is there again, also right after leaving the chat', async (
   expect(await stored()).toMatchObject({ text: 'Hello' });
 });
 
+test('what somebody types without a pause is stored meanwhile', async () => {
+  vi.useFakeTimers();
+  const { draft } = openChat();
+  for (let length = 1; length <= 9; length++) {
+    draft.setText('Who types'.slice(0, length));
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  vi.useRealTimers();
+  expect(await stored()).toMatchObject({ text: expect.stringMatching(/^Who/) });
+});
+
 test('a text that is being sent leaves the field, and one typed since stays', async () => {
   const { draft } = openChat();
   draft.setText('One');

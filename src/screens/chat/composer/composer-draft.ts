@@ -50,8 +50,12 @@ export function createComposerDraft(owner: string | undefined, target: ChatTarge
   const fail = (error: string) => {
     if (isCurrent()) show(error);
   };
-  const empty = () => {
+  const endWait = () => {
     clearTimeout(timer);
+    timer = undefined;
+  };
+  const empty = () => {
+    endWait();
     isEdited = true;
     isDirty = false;
     value = newDraft('');
@@ -59,11 +63,11 @@ export function createComposerDraft(owner: string | undefined, target: ChatTarge
   };
   const revoke = () => {
     isRevoked = true;
-    clearTimeout(timer);
+    endWait();
     show();
   };
   const flush = () => {
-    clearTimeout(timer);
+    endWait();
     if (!address || isRevoked || !isDirty) return;
     const saved = value;
     isDirty = false;
@@ -126,8 +130,8 @@ export function createComposerDraft(owner: string | undefined, target: ChatTarge
       value = newDraft(text);
       if (address) composerDrafts.remember(address, value);
       show();
-      clearTimeout(timer);
-      timer = setTimeout(flush, SAVE_AFTER_MS);
+      // Whoever types on without a pause has their words stored meanwhile: the page may be closed at any moment.
+      timer ??= setTimeout(flush, SAVE_AFTER_MS);
     },
     /** Names the version that is being sent. */
     checkpoint(): DraftCheckpoint | undefined {
