@@ -53,18 +53,22 @@ noticeTest(
     await boris.reload();
     await openChat(anna, 'Boris');
     await openChat(boris, 'Clara');
-    const comeBack = async () => {
-      await setHidden(boris, true);
-      await write(anna, 'Are you there?');
-      await expect.poll(() => drawer(boris)).not.toEqual([]);
-      await clickNotice(boris.context(), 'Anna');
-      await setHidden(boris, false);
-    };
 
     await pick(boris, await drawPhotos(boris, 1));
     const caption = boris.getByRole('textbox', { name: 'Подпись' });
     await caption.fill('The lake');
-    await comeBack();
+    // Beside the sheet, and beside the menu to which “back” leads.
+    await boris.touchscreen.tap(200, 200);
+    await boris.keyboard.press('Escape');
+    await button(boris, 'Контакты').waitFor();
+    await boris.waitForTimeout(500);
+    await boris.touchscreen.tap(200, 200);
+
+    await setHidden(boris, true);
+    await write(anna, 'Are you there?');
+    await expect.poll(() => drawer(boris)).not.toEqual([]);
+    await clickNotice(boris.context(), 'Anna');
+    await setHidden(boris, false);
     await boris.getByText('Чат «Anna» откроется, когда вы здесь закончите.').last().waitFor();
     expect(await caption.inputValue()).toBe('The lake');
     await button(boris, 'Отправить (1)').click();

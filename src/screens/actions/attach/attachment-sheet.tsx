@@ -34,6 +34,7 @@ export function ChatAttachments(props: AttachmentsProps) {
     <NativeSheet
       title={t(section === 'gallery' ? 'Галерея' : 'Контакты')}
       busy={isBusy}
+      isHeld={attachments.items.length > 0}
       resetKey={section}
       onBack={() => show('menu')}
       onClose={close}
@@ -48,7 +49,7 @@ type AttachmentMenuProps = Pick<AttachmentsProps, 'more'> & { attachments: Attac
 
 function AttachmentMenu({ attachments, hasContacts, more }: AttachmentMenuProps) {
   useLanguage();
-  const { isBusy, error, close, pick, show } = attachments;
+  const { items, isBusy, error, close, leaveMenu, pick, show } = attachments;
   const insets = useScreenInsets();
   const card = useRef<View>(null);
   const edge = useRef<View>(null);
@@ -62,8 +63,13 @@ function AttachmentMenu({ attachments, hasContacts, more }: AttachmentMenuProps)
         onLayout={() => edge.current?.measureInWindow(left => setChatLeft(left))}
         style={styles.edge}
       />
-      <SequencedModal transparent animationType="fade" onRequestClose={close} onShow={() => focusInto(card.current)}>
-        <MenuBackdrop onDismiss={close} label={t('Закрыть')} />
+      <SequencedModal
+        transparent
+        animationType="fade"
+        onRequestClose={leaveMenu}
+        onShow={() => focusInto(card.current)}
+      >
+        <MenuBackdrop onDismiss={leaveMenu} label={t('Закрыть')} />
         <View
           ref={card}
           aria-modal
@@ -86,7 +92,7 @@ function AttachmentMenu({ attachments, hasContacts, more }: AttachmentMenuProps)
               title={title}
               icon={icon}
               isShining={isShining}
-              disabled={isBusy || !!disabled}
+              disabled={isBusy || items.length > 0 || !!disabled}
               onPress={() => {
                 close();
                 run();

@@ -3,13 +3,14 @@ import { expect, test, vi } from 'vitest';
 import { cached, pickedFile } from '@/chat/media/prepare/photo.fixture';
 import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import type { PickedMediaSender } from '@/chat/send-picked';
+import type { Contact } from '@/model/contacts/contact-record';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import { useAttachments } from './use-attachments';
 
 const picker = vi.hoisted(() => ({ picked: [] as PickedFile[] }));
 vi.mock('@/screens/media/picking/pick-files', () => ({ pickNativeFiles: async () => picker.picked }));
 
-test('a letter that the keyboard tells too late takes no file away from the queue', async () => {
+test('what was chosen stays until it is sent, and a letter that the keyboard tells too late takes no file away from the queue', async () => {
   const file = await pickedFile('notes.pdf', new Uint8Array(1));
   picker.picked = [file];
   const sender = {
@@ -17,8 +18,9 @@ test('a letter that the keyboard tells too late takes no file away from the queu
     note: () => new Promise(() => {}),
   } as unknown as PickedMediaSender;
   const nothing = () => {};
+  const close = vi.fn();
   const { result, unmount } = renderHook(
-    () => useAttachments({ sender, more: [], onQueued: nothing, onClose: nothing }),
+    () => useAttachments({ sender, more: [], onQueued: nothing, onClose: close }),
     {
       wrapper: ({ children }) => (
         <MessengerProvider value={createMessengerSource({ hub: undefined })}>{children}</MessengerProvider>
@@ -26,6 +28,10 @@ test('a letter that the keyboard tells too late takes no file away from the queu
     },
   );
   await act(() => result.current.pick());
+  // Neither a tap beside the menu nor the card of a contact takes what was chosen away.
+  act(() => result.current.leaveMenu());
+  await act(() => result.current.sendContact({} as Contact));
+  expect([result.current.section, close.mock.calls]).toEqual(['gallery', []]);
   act(() => void result.current.send());
   act(() => result.current.edit(file, { caption: 'Late' }));
   unmount();

@@ -65,6 +65,11 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
     close() {
       if (!isBusy) onClose();
     },
+    /** The user turns away from the menu: with what was chosen only its button closes it. */
+    leaveMenu() {
+      if (items.length) setSection('gallery');
+      else if (!isBusy) onClose();
+    },
     pick: () =>
       run(async () => {
         const room = MOST_PICKED - items.length;
@@ -123,7 +128,8 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
     sendContact: (contact: Contact) =>
       run(async () => {
         await awaitLocalMessageSave(saved => onContact?.(contact, saved));
-        onClose();
+        if (held.current?.length) setSection('gallery');
+        else onClose();
       }),
   };
 }

@@ -55,6 +55,8 @@ export type NativeSheetProps = {
   social?: boolean;
   /** The sheet can't be closed now. */
   busy?: boolean;
+  /** What is in it goes when it closes: only its own button closes it, and the device's “back” goes back in it. */
+  isHeld?: boolean;
   /** What the body shows: something else begins at the top. */
   resetKey?: unknown;
   /** The small line above a social title, and the sign beside it. */
@@ -83,7 +85,7 @@ export function provideTutorialSurface(surface: ComponentType<TutorialSurfacePro
 
 /** A card that rises from the bottom of a dimmed screen, or a page over it, in a window of its own. */
 export function NativeSheet(props: NativeSheetProps) {
-  const { onClose, presented = true, onSuspend, dismissRef, social = false, busy = false } = props;
+  const { onClose, presented = true, onSuspend, dismissRef, social = false, busy = false, isHeld = false } = props;
   const { overlay, onOverlayClose, screen, swipeBack = false } = props;
   useLanguage();
   useThemePreference();
@@ -96,6 +98,10 @@ export function NativeSheet(props: NativeSheetProps) {
     else if (screen) screen.onBack();
     else if (!busy) onClose();
   });
+  const goBack = () => {
+    if (!isHeld || hasOverlay || screen) close();
+    else if (!busy) props.onBack?.();
+  };
   const dismiss = useSteadyHandler(onClose);
   useLayoutEffect(() => {
     if (dismissRef) dismissRef.current = dismiss;
@@ -129,7 +135,7 @@ export function NativeSheet(props: NativeSheetProps) {
       transparent
       animationType="fade"
       edgeToEdgeBarStyle={screen?.edgeToEdgeBarStyle}
-      onRequestClose={close}
+      onRequestClose={goBack}
       onShow={() => {
         viewport.reveal();
         focusInto(sheet.current);
@@ -179,7 +185,7 @@ function DimmedCard(props: DimmedCardProps) {
       };
   return (
     <View style={[styles.dimmed, room, isCovered && coveredStyle]} {...(isCovered && covered)}>
-      <MenuBackdrop onDismiss={close} />
+      <MenuBackdrop onDismiss={close} disabled={props.isHeld ?? false} />
       <View ref={sheet} aria-modal style={[looks.card, full && styles.fullCard, social && { backgroundColor: warm }]}>
         {social && <SurfaceGradient radial social from={socialColors.warm} to={warm} />}
         <SheetHeader
