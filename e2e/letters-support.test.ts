@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { openChat } from './home-steps';
+import { setHidden } from './notice-drawer';
 import { drawPhotos } from './picked-files';
 
 const button = (page: Page, name: string | RegExp) =>
@@ -37,12 +38,19 @@ browserTest(
     await item(anna, 'Из галереи').click();
     await (await chooser).setFiles(photos);
     await button(anna, 'Голос').click();
-    await button(anna, 'Записать голосовое сообщение').press('Space');
-    await anna.getByRole('timer', { name: /^Идёт запись: 00:0[1-9]$/ }).waitFor();
+    const record = async () => {
+      await button(anna, 'Записать голосовое сообщение').press('Space');
+      await anna.getByRole('timer', { name: /^Идёт запись: 00:0[1-9]$/ }).waitFor();
+    };
+    await record();
     await button(anna, 'Приостановить запись').press('Space');
     await button(anna, 'Добавить в конверт').click();
     const media = anna.getByRole('button', { name: /^Убрать вложение из конверта/ });
     await expect.poll(() => media.count()).toBe(3);
+    // What was only spoken so far is kept with the draft.
+    await record();
+    await setHidden(anna, true);
+    await setHidden(anna, false);
     await button(anna, 'Назад').click();
     await item(anna, 'Сохранить черновик').click();
 
@@ -59,7 +67,7 @@ browserTest(
     await item(anna, /^Отозвать конверт/).click();
     await button(anna, 'Отозвать конверт').click();
     await draft.click();
-    await expect.poll(() => media.count()).toBe(3);
+    await expect.poll(() => media.count()).toBe(4);
     await button(anna, 'Назад').click();
     await anna.context().setOffline(false);
     await send();

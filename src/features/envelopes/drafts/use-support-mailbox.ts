@@ -48,7 +48,7 @@ export function useSupportMailbox(hub: Messenger, initialLetter?: string, mode: 
     attachmentsFull,
     recordingPending,
     /** There is something to be kept, or dropped. */
-    hasDraft: edited ? !sameMailboxDraft(draft, edited) : hasContent(draft),
+    hasDraft: recordingPending || (edited ? !sameMailboxDraft(draft, edited) : hasContent(draft)),
     editingSavedDraft: edited !== undefined,
     /** All is there that a letter needs. */
     canPreview,

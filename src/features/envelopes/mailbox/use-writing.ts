@@ -30,12 +30,15 @@ export function useWriting(
       if (await mailbox.copyToDraft(source)) begin(true);
     },
     /** What was written is kept, or dropped. */
-    finish: (save: boolean) =>
-      mailbox.finishDraft(save, () => {
+    async finish(save: boolean): Promise<void> {
+      // A recording that wasn't added yet belongs to it, too.
+      if (save && !(await mailbox.recorder.finish())) return;
+      await mailbox.finishDraft(save, () => {
         setCopy(false);
         if (save) list.choose('me');
         return save ? 'list' : origin;
-      }),
+      });
+    },
     /** Nothing was written. */
     leave(): void {
       if (mailbox.editingSavedDraft) return void mailbox.finishDraft(false, () => 'list');

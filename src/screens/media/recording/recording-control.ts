@@ -40,6 +40,8 @@ export type RecordingControl = {
   pause(): void;
   /** Finishes the recording and hands it over. */
   stop(): void;
+  /** The same, if there is one. False when that failed. */
+  finish(): Promise<boolean>;
   cancel(): void;
   /** What is recorded is out of sight: it waits. A recording without pauses has lost the finger that held it, and is over. */
   hold(): void;
@@ -124,7 +126,7 @@ export function createRecordingControl<Place extends OutgoingReservation>(
     }
   }
 
-  async function handOver(finished: VoiceRecorderHandle): Promise<void> {
+  async function handOver(finished: VoiceRecorderHandle): Promise<boolean> {
     const { onRecorded, reserve, options } = host();
     const own = run;
     let place: Place | undefined;
@@ -135,10 +137,12 @@ export function createRecordingControl<Place extends OutgoingReservation>(
       const voice = await finished.stop();
       if (voice) await onRecorded(voice, place, sampler?.waveform(voice.duration));
       if (own === run) forget();
+      return true;
     } catch (error) {
       if (own !== run) finished.cancel();
       else if (options.pauseOnRelease) change({ phase: 'paused', atLimit: true, error: failureText(error) });
       else discard(failureText(error));
+      return false;
     } finally {
       // Nothing happens to the place of a message that was stored.
       place?.cancel();
@@ -164,9 +168,10 @@ export function createRecordingControl<Place extends OutgoingReservation>(
         discard(failureText(error));
       }
     },
-    stop() {
+    stop: () => void control.finish(),
+    async finish() {
       if (state.phase === 'starting') control.cancel();
-      else if (state.phase !== 'processing' && recording) void handOver(recording);
+      return state.phase === 'processing' || !recording || handOver(recording);
     },
     cancel() {
       if (state.phase !== 'processing' && state.phase !== 'idle') discard('');

@@ -13,7 +13,10 @@ import {
 
 const REFRESH_MS = 200;
 
-export type VoiceRecordingControls = Pick<RecordingControl, 'start' | 'pause' | 'stop' | 'cancel' | 'clearError'> &
+export type VoiceRecordingControls = Pick<
+  RecordingControl,
+  'start' | 'pause' | 'stop' | 'finish' | 'cancel' | 'clearError'
+> &
   Pick<RecordingState, 'atLimit' | 'visual' | 'error'> & {
     /** Permission and microphone are being waited for. */
     starting: boolean;
@@ -60,11 +63,12 @@ export function useVoiceRecording<Place extends OutgoingReservation>(
   useEffect(() => (isBegun ? askBeforeLeaving() : undefined), [isBegun]);
   const listening = phase === 'listening';
   const elapsedMs = useElapsed(listening && !options.pauseOnRelease);
-  const { start, pause, stop, cancel, clearError } = control;
+  const { start, pause, stop, finish, cancel, clearError } = control;
   return {
     start,
     pause,
     stop,
+    finish,
     cancel,
     clearError,
     atLimit,
