@@ -85,34 +85,47 @@ browserTest(
   },
 );
 
-browserTest('a contact is called by two taps, and spoken to by a hold that ends on the button', async ({ open }) => {
-  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
-  const boris = await open('Boris', { account: true });
-  await anna.context().grantPermissions(['microphone']);
-  const finger = await fingerOf(anna);
-  const phone = anna.getByRole('button', { name: 'Позвонить: Boris', disabled: false });
-  await phone.waitFor();
-  const button = await middleOf(phone);
-  const recording = anna.getByRole('timer', { name: /^Идёт запись: 00:0[1-9]$/ });
+browserTest(
+  'a contact is called by two taps, and spoken to by a hold that ends on the button',
+  async ({ open }) => {
+    const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+    const boris = await open('Boris', { account: true });
+    await anna.context().grantPermissions(['microphone']);
+    const finger = await fingerOf(anna);
+    const phone = anna.getByRole('button', { name: 'Позвонить: Boris', disabled: false });
+    await phone.waitFor();
+    const button = await middleOf(phone);
+    const recording = anna.getByRole('timer', { name: /^Идёт запись: 00:0[1-9]$/ });
 
-  await finger.press(button);
-  await finger.lift();
-  await finger.press(button);
-  await recording.waitFor();
-  await finger.move({ x: button.x - 90, y: button.y });
-  await finger.lift();
-  await recording.waitFor({ state: 'detached' });
-  expect(await anna.getByRole('button', { name: 'Удалить контакт: Boris' }).count()).toBe(0);
+    await finger.press(button);
+    await finger.lift();
+    await finger.press(button);
+    await recording.waitFor();
+    await finger.move({ x: button.x - 90, y: button.y });
+    await finger.lift();
+    await recording.waitFor({ state: 'detached' });
+    expect(await anna.getByRole('button', { name: 'Удалить контакт: Boris' }).count()).toBe(0);
 
-  await finger.press(button);
-  await recording.waitFor();
-  await finger.lift();
-  await boris.getByRole('img', { name: 'Непрослушанных голосовых: 1' }).waitFor();
-  // Neither the first tap nor the recording that was given up has reached him.
-  expect(await boris.getByRole('button', { name: 'Принять' }).count()).toBe(0);
-  await finger.tapTwice(button);
-  await boris.getByRole('button', { name: 'Принять' }).waitFor();
-});
+    await finger.press(button);
+    await recording.waitFor();
+    await finger.lift();
+    await boris.getByRole('img', { name: 'Непрослушанных голосовых: 1' }).waitFor();
+    // Neither the first tap nor the recording that was given up has reached him.
+    expect(await boris.getByRole('button', { name: 'Принять' }).count()).toBe(0);
+
+    await finger.press(button);
+    await recording.waitFor();
+    await anna.context().setOffline(true);
+    await anna.getByText('Сервер доступен').waitFor({ state: 'detached' });
+    await finger.lift();
+    await anna.context().setOffline(false);
+    await boris.getByRole('img', { name: 'Непрослушанных голосовых: 2' }).waitFor();
+    await phone.waitFor();
+    await finger.tapTwice(button);
+    await boris.getByRole('button', { name: 'Принять' }).waitFor();
+  },
+  { expected: /ERR_INTERNET_DISCONNECTED/ },
+);
 
 browserTest('the list is as it was when a chat is left', async ({ open }) => {
   const people = Array.from({ length: 20 }, (_, number) => `Contact${number}`);

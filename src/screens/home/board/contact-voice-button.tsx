@@ -37,6 +37,8 @@ export function ContactVoiceButton({ contact, isCard, hasText }: ContactVoiceBut
   const target = useTutorialTarget('call', isReachable);
   const { phase, error } = useContactRecording(publicKey);
   const isRecording = phase === 'listening';
+  // Switched off, a browser's button would lose the finger that holds it, and what it says with it.
+  const isOff = !isReachable && phase === 'idle';
 
   const call = useSteadyHandler(async () => {
     const failure = await placeCall(messenger.current(), publicKey, false);
@@ -61,7 +63,7 @@ export function ContactVoiceButton({ contact, isCard, hasText }: ContactVoiceBut
         accessible
         role="button"
         aria-label={t('Позвонить: ') + name}
-        aria-disabled={!isReachable}
+        aria-disabled={isOff}
         {...keyPress(() => {
           if (isReachable) void call();
         })}
@@ -78,7 +80,7 @@ export function ContactVoiceButton({ contact, isCard, hasText }: ContactVoiceBut
         onResponderRelease={({ nativeEvent }) => press.release(nativeEvent)}
         onResponderTerminationRequest={() => !press.hasHeld()}
         onResponderTerminate={press.cancel}
-        style={[isCard ? looks.strip : looks.circle, styles.button, !isReachable && styles.off]}
+        style={[isCard ? looks.strip : looks.circle, styles.button, isOff && styles.off]}
       >
         <Icon name={isRecording ? 'mic' : 'phone'} size={isCard ? 16 : 20} color={colors.blue} />
         {isCard && hasText && (
