@@ -52,6 +52,8 @@ export function createMemoryFiles(): Files & {
       return folders.has(asFolder(uri)) ? folderEntry(asFolder(uri)) : null;
     },
     async list(folder) {
+      // Tests put the files of an earlier run into `held`.
+      for (const uri of held.keys()) addFolder(folderOf(uri));
       const above = asFolder(folder);
       const inside = (uri: string) => uri !== above && folderOf(uri) === above;
       return [

@@ -61,7 +61,7 @@ test('videos in a secure chat can be played before their end has come, and arriv
   await shows(anna, boris, { Lake: 'whole', Sea: 'whole' });
   await vi.waitFor(() => expect(replies).toEqual([]));
 
-  // Killed while it was encoding, an app begins anew from the source when its user presses for it.
+  // Killed while it was encoding, an app begins anew from the source.
   goOn = pauseEncoders(4);
   anna.film(boris, 'Hills').catch(() => {});
   await shows(boris, anna, { Lake: 'whole', Sea: 'whole', Hills: 'beginning' });

@@ -93,8 +93,6 @@ export async function startVideoPhone(
   });
   const phone = await startPhone(name, server, content);
   const { files } = await import('@/platform/files.memory');
-  // What a phone keeps has no folders, and only through them its videos are found again.
-  for (const [uri, file] of files.held) await files.write(uri, file.content);
   const source = `${files.cache}lake.mov`;
   await files.write(source, SOURCE);
   return Object.assign(phone, {
