@@ -79,7 +79,7 @@ browserTest('a question about a photo opens over the chat, and the photo alone i
   expect(await anna.getByText('Router').count()).toBe(0);
 });
 
-browserTest('a card leads to what several people talk about, until a call comes', async stage => {
+browserTest('a card leads to what several people talk about, which a call only covers', async stage => {
   const { anna, boris } = await annaAndBoris(stage);
   const { keepSharedCards } = await import('@/features/together/shared/delivery');
   const { recordSessions } = await import('@/chat/personal/calls/call-sessions.fixture');
@@ -102,8 +102,7 @@ browserTest('a card leads to what several people talk about, until a call comes'
   const { publicKey } = members.find(({ name }) => name === 'Anna')!;
   await boris.hub.call(publicKey);
   await button(anna, 'Отклонить').click();
-  await card.waitFor();
-  expect(await anna.getByText('Куда подключить кабель?').count()).toBe(0);
+  await anna.getByText('Куда подключить кабель?').click({ trial: true });
   delivery.close();
 });
 
