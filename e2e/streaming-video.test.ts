@@ -238,9 +238,14 @@ browserTest('a video that was interrupted goes on with the same segments, or beg
   }
   expect((await sendAll(anna, begun.producerRef, 'bb'.repeat(16))).actualSegments).toBe(sent.length);
 
-  await anna.reload();
-  await openStreaming(anna);
-  await anna.evaluate(inAWeek => streaming.dropAbandonedVideos(inAWeek), Date.now() + 8 * 24 * 60 * 60 * 1000);
+  const startAfter = async (days: number) => {
+    await anna.reload();
+    await openStreaming(anna);
+    await anna.evaluate(then => streaming.dropAbandonedVideos(then), Date.now() + days * 24 * 60 * 60 * 1000);
+  };
+  await startAfter(60);
+  await resume('bb'.repeat(16));
+  await startAfter(400);
   await expect(resume('bb'.repeat(16))).rejects.toThrow('Исходное видео больше не хранится');
 });
 

@@ -3,10 +3,10 @@ import { RECEIVING } from './receivers';
 
 const WEEK = 7 * 24 * 60 * 60 * 1000;
 
-/** Whether nobody went on with a video for a week. */
-export async function isAbandoned(folder: string, now: number): Promise<boolean> {
+/** Whether nobody went on with a video for so long. */
+export async function isAbandoned(folder: string, now: number, span = WEEK): Promise<boolean> {
   const entries = await files.list(folder);
-  return entries.every(({ modified }) => modified < now - WEEK);
+  return entries.every(({ modified }) => modified < now - span);
 }
 
 export async function dropAbandonedReceptions(now: number): Promise<void> {
