@@ -69,6 +69,12 @@ it('each device of a person gets all that was sent, in its order, whichever take
 
 it('what its sender deletes, and what ends with a contact, reaches no late device', async () => {
   const [phone, tab] = [await newDevice(), await newDevice()];
+  // What one device drops unread is never opened on another, though the block has ended.
+  const unread = await send();
+  await boris.post('/api/blocks', { peer: anna.key, blocked: true });
+  await tab.take(unread);
+  await boris.post('/api/blocks', { peer: anna.key, blocked: false });
+  expect(await phone.look()).toEqual([]);
   for (const end of [
     (id: string) => anna.post('/api/files/revoke', { ids: [id] }),
     (id: string) => anna.post('/api/personal/revoke', { peer: boris.key, id }),
