@@ -37,7 +37,7 @@ export function QuestionWindow(props: QuestionWindowProps) {
   };
   return (
     <CardWindow onClose={close} closesOutside={closesOutside} focus={cancel}>
-      <ScrollView style={styles.scroll} contentContainerStyle={styles.content}>
+      <ScrollView keyboardShouldPersistTaps="handled" style={styles.scroll} contentContainerStyle={styles.content}>
         <SectionText accessibilityRole="header" style={g.heading}>
           {title}
         </SectionText>
