@@ -9,9 +9,9 @@ import {
   inboxTables,
   LONGEST_CIPHERTEXT,
   postEnvelope,
-  readInbox,
   withdrawEnvelope,
 } from '../records/inbox';
+import { readInbox } from '../records/inbox-reply';
 import { hasBlocked, requirePair } from '../records/pairs';
 import { countTraffic } from '../records/traffic';
 

@@ -5,7 +5,8 @@ import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import type { Server } from '../ground/server';
 import type { Member } from './groups';
-import { idTaken, MOST_ITEMS, RETENTION_MS, shareReply, tooMuchWaiting } from './inbox';
+import { idTaken, RETENTION_MS, tooMuchWaiting } from './inbox';
+import { MOST_ITEMS, shareReply } from './inbox-reply';
 
 /** What one sender may have in all groups together, capsules included. */
 const MOST_BYTES = 2 ** 30;
