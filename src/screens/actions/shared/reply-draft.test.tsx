@@ -68,7 +68,11 @@ test('a picture that comes too late belongs to nobody', async () => {
   act(() => result.current.selectReply({ ...messageOf('image', '4'), attachment: undefined, text: 'Hello' }, author));
   await act(async () => arrive());
   act(() => result.current.clearSavedReply(first));
-  expect(result.current.reply).toEqual({ id: '4'.repeat(32), author, text: 'Hello' });
+  const second = result.current.reply;
+  expect(second).toEqual({ id: '4'.repeat(32), author, text: 'Hello' });
   unmount();
+  // Whoever comes back to the chat still answers it, and in no other one.
+  const open = (chat: MediaSource) => renderHook(() => useReplyDraft(chat, () => false)).result.current.reply;
+  expect([open(source), open(slowChat().source)]).toEqual([second, undefined]);
   expect(cached().filter(uri => uri.endsWith('.jpg'))).toEqual([]);
 });

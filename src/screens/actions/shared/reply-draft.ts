@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useReducer, useRef } from 'react';
 import { followWithin, raceAbort } from '@/basics/abort';
 import { createPosterThumbnail } from '@/chat/media/prepare/posters';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
@@ -13,12 +13,19 @@ const LONGEST_MS = 8000;
 /** A message that is being answered: as it was chosen, and with the picture that was made for it since. */
 type Choice = { plain: ReplyReference; full?: ReplyReference };
 
-/**
- * The message that the user is answering in an open chat, whose media `source` has. It isn't kept over a restart, and no
- * longer answered once it `isGone`.
- */
+/** What is being answered in each chat, as long as the app runs: whoever looks into another one goes on with their answer. */
+const choices = new WeakMap<MediaSource, Choice>();
+
+/** The message that the user is answering in an open chat, whose media `source` has: no longer once it `isGone`. */
 export function useReplyDraft(source: MediaSource | undefined, isGone: (quoted: MessageRef) => boolean) {
-  const [choice, setChoice] = useState<Choice>();
+  const choice = source && choices.get(source);
+  const [, draw] = useReducer((count: number) => count + 1, 0);
+  const setChoice = (next: Choice | undefined) => {
+    if (!source) return;
+    if (next) choices.set(source, next);
+    else choices.delete(source);
+    draw();
+  };
   const picture = useRef<{ stop: () => void; ready?: Promise<ReplyReference> | undefined }>(undefined);
   const drop = () => {
     picture.current?.stop();
@@ -44,7 +51,7 @@ export function useReplyDraft(source: MediaSource | undefined, isGone: (quoted: 
     };
     const full = await ready;
     close();
-    setChoice(known => (known?.plain === plain ? { plain, full } : known));
+    if (choices.get(from)?.plain === plain) setChoice({ plain, full });
   };
 
   const unlessGone = (reply: ReplyReference | undefined) => (reply && !isGone(reply) ? reply : undefined);
@@ -63,9 +70,10 @@ export function useReplyDraft(source: MediaSource | undefined, isGone: (quoted: 
       unlessGone(choice && (await (picture.current?.ready ?? choice.full ?? choice.plain))),
     ),
     /** After a send: a reply chosen since stays. */
-    clearSavedReply: useSteadyHandler((sent: ReplyReference | undefined) =>
-      setChoice(known => (known && (sent === known.plain || sent === known.full) ? undefined : known)),
-    ),
+    clearSavedReply: useSteadyHandler((sent: ReplyReference | undefined) => {
+      const known = source && choices.get(source);
+      if (known && (sent === known.plain || sent === known.full)) setChoice(undefined);
+    }),
   };
 }
 
