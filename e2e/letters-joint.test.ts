@@ -83,6 +83,8 @@ browserTest(
     await button(boris, 'Включить звук').first().click();
     await boris.getByText(/^Микрофон выключен на время/).waitFor();
     await button(boris, 'Включить микрофон').waitFor();
+    // The film is over.
+    await button(boris, 'Выключить микрофон').waitFor();
 
     expect(await readable(boris)).not.toEqual([]);
     await press(boris, 'К альбому');

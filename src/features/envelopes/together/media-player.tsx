@@ -11,6 +11,7 @@ import { AndroidVoiceMessageBody } from '@/screens/media/playback/voice-body';
 import { useVideo } from '@/screens/media/video/use-video';
 import { SeekBar } from '@/screens/media/viewer/video-bar';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useEnvelopeContentTheme } from '../look/content-paper';
@@ -48,7 +49,6 @@ function Player({
   useLanguage();
   const paper = useEnvelopeContentTheme();
   const { isAllowed, session, isMuted } = useCallBeside(caller);
-  const messenger = useMessengerSource();
   const isHeld = suspended || !isAllowed;
   const isSound = item.kind === 'audio';
   const [isAudible, setAudible] = useState(isSound);
@@ -72,12 +72,12 @@ function Player({
     if (isHeardInCall && !isMuted) player?.pause();
   }, [player, isHeardInCall, isMuted]);
 
+  const muteMicrophone = useMicrophoneRest(caller, session, isMuted, isPlaying && isHeardInCall);
+
   const play = (withSound: boolean) => {
     if (hasFailed) return onRetry();
     if (!video || isHeld) return;
-    if (withSound && session !== undefined) {
-      messenger.current().hub?.dialogs.get(caller!)?.conversation.calls.mute(true);
-    }
+    if (withSound && session !== undefined) muteMicrophone();
     setAudible(withSound);
     setBegunIn(session);
     if (!isPlaying) video.control.toggle();
@@ -85,9 +85,7 @@ function Player({
   const seek = (seconds: number) => video?.control.seek(seconds);
   const notes = (
     <>
-      {isPlaying && isHeardInCall && (
-        <PaperNote>{t('Микрофон выключен на время прослушивания. Включите его в звонке, когда закончите.')}</PaperNote>
-      )}
+      {isPlaying && isHeardInCall && <PaperNote>{t('Микрофон выключен на время прослушивания.')}</PaperNote>}
       {hasFailed && <PaperNote alert>{t('Не удалось воспроизвести файл. Попробуйте ещё раз.')}</PaperNote>}
     </>
   );
@@ -150,6 +148,45 @@ function useCallBeside(caller: string | undefined) {
     const isHere = !upgrading && active === caller && activeCall?.phase === 'active' && !activeCall.background;
     return { isAllowed: isHere, session: activeCall?.session, isMuted: activeCall?.localMuted ?? false };
   });
+}
+
+/** A jump in a film stops it for less. */
+const REST_MS = 1000;
+
+/**
+ * Gives what switches the microphone off, unless people have done that themselves. Once nothing is heard any more it is on
+ * again.
+ */
+function useMicrophoneRest(
+  caller: string | undefined,
+  session: string | undefined,
+  isMuted: boolean,
+  isHeard: boolean,
+) {
+  const messenger = useMessengerSource();
+  /** The call whose microphone rests. */
+  const [resting, setResting] = useState<string>();
+  const mute = (isOff: boolean) => messenger.current().hub?.dialogs.get(caller!)?.conversation.calls.mute(isOff);
+  const end = useSteadyHandler(() => {
+    if (resting === undefined) return;
+    setResting(undefined);
+    if (resting === session) mute(false);
+  });
+  useEffect(() => {
+    if (isHeard || resting === undefined) return;
+    const timer = setTimeout(end, REST_MS);
+    return () => clearTimeout(timer);
+  }, [isHeard, resting, end]);
+  useEffect(() => end, [end]);
+  // Whoever has switched it on by hand does the next step, too.
+  useEffect(() => {
+    if (!isMuted) setResting(undefined);
+  }, [isMuted]);
+  return () => {
+    if (isMuted) return;
+    mute(true);
+    setResting(session);
+  };
 }
 
 type ControlsProps = {
