@@ -82,6 +82,7 @@ async function fillForm() {
   ] as const) {
     type(label, text);
   }
+  for (const tick of screen.queryAllByRole('checkbox')) fireEvent.click(tick);
   await press('Email me a code');
   type('Code from the email', '12 34-56 7');
   await press('Confirm code');
@@ -138,6 +139,29 @@ test('new documents that come while somebody registers are shown for consent', a
   expect(screen.getAllByText(/^The documents have changed/)).toHaveLength(2);
   screen.getByLabelText('Repeat password');
   expect(engine.loadLegal).toHaveBeenCalledTimes(before + 1);
+  view.unmount();
+});
+
+test('whoever goes back from the recovery key to correct something keeps that key, and what they had ticked', async () => {
+  engine.loadLegal.mockImplementation(async (region, language) => ({
+    region,
+    language,
+    enabled: true,
+    ready: true,
+    version: '1',
+    documents: [
+      { id: 'terms', title: 'Terms' },
+      { id: 'privacy', title: 'Privacy' },
+    ],
+  }));
+  const view = await fillForm();
+  const key = screen.getByText(/^RIVU-/).textContent!;
+  await press('Back');
+  const ticks = screen.getAllByRole('checkbox').map(tick => tick.getAttribute('aria-checked'));
+  expect(ticks).toEqual(['true', 'true']);
+  type('Your name', 'Anne');
+  await press('Create account');
+  screen.getByText(key);
   view.unmount();
 });
 

@@ -42,6 +42,7 @@ export function AccountPanel(props: AccountPanelProps) {
   const account = useAccountRecord(mode, signedOut);
   const entry = useAccountEntry(signedOut);
   const isRegistering = entry.mode === 'create';
+  const isKeyShown = entry.mode === 'recovery-key';
   const [isRestoring, setRestoring] = useState(false);
   useBackRequest(entry.mode !== 'choose', entry.goBack);
   const tell = useSteadyHandler(onRegistrationScreen ?? (() => {}));
@@ -51,44 +52,56 @@ export function AccountPanel(props: AccountPanelProps) {
   }, [isRegistering, tell]);
 
   if (account === 'unread') return null;
-  if (entry.mode === 'recovery-key') return <RecoveryKeyStep entry={entry} compact={compact} />;
   // While somebody signs in, the account is there a moment before the app shows it.
-  if (account && !entry.isBusy) return <AccountCard account={account} compact={compact} />;
+  if (account && !entry.isBusy && !isKeyShown) return <AccountCard account={account} compact={compact} />;
   return (
-    <View style={[styles.column, isRegistering && looks.registration, entry.mode === 'choose' && styles.whole]}>
-      {isRegistering && !entry.notice && <RegistrationFlourish />}
-      <NoticeLine notice={entry.notice} />
-      {entry.mode === 'choose' && (
-        <AccountStartMenu
-          compact={compact}
-          onCreate={() => entry.leaveTo('create')}
-          onLogin={() => entry.leaveTo('login')}
-          onRestore={signedOut ? undefined : () => entry.leaveTo('restore')}
-        />
-      )}
-      {entry.mode === 'login' && <SignInForm entry={entry} compact={compact} canRegister={!signedOut} />}
-      {isRegistering && <RegistrationForm entry={entry} compact={compact} hideBrandFooter={hideBrandFooter} />}
-      {entry.mode === 'restore' && (
-        <>
-          <ProfileBackup restoreOnly onHeld={setRestoring} />
-          <Button compact secondary disabled={isRestoring} onPress={entry.goBack}>
-            {t('Назад')}
-          </Button>
-        </>
-      )}
-      {entry.mode === 'forgot' && (
-        <>
-          <SectionText accessibilityRole="header" style={g.title}>
-            {t('Забыли пароль?')}
-          </SectionText>
-          <PasswordRecovery disabled={entry.isOnCall} />
-          <Button compact secondary onPress={entry.goBack}>
-            {t('Вернуться ко входу')}
-          </Button>
-        </>
-      )}
-      {entry.isOnCall && <SectionText style={g.small}>{t('Сначала завершите разговор.')}</SectionText>}
-    </View>
+    <>
+      {isKeyShown && <RecoveryKeyStep entry={entry} compact={compact} />}
+      {/* The form stays behind the key, with its ticks and the phone that was confirmed. */}
+      <View
+        style={[
+          styles.column,
+          isRegistering && looks.registration,
+          entry.mode === 'choose' && styles.whole,
+          isKeyShown && styles.away,
+        ]}
+      >
+        {isRegistering && !entry.notice && <RegistrationFlourish />}
+        {!isKeyShown && <NoticeLine notice={entry.notice} />}
+        {entry.mode === 'choose' && (
+          <AccountStartMenu
+            compact={compact}
+            onCreate={() => entry.leaveTo('create')}
+            onLogin={() => entry.leaveTo('login')}
+            onRestore={signedOut ? undefined : () => entry.leaveTo('restore')}
+          />
+        )}
+        {entry.mode === 'login' && <SignInForm entry={entry} compact={compact} canRegister={!signedOut} />}
+        {(isRegistering || isKeyShown) && (
+          <RegistrationForm entry={entry} compact={compact} hideBrandFooter={hideBrandFooter} />
+        )}
+        {entry.mode === 'restore' && (
+          <>
+            <ProfileBackup restoreOnly onHeld={setRestoring} />
+            <Button compact secondary disabled={isRestoring} onPress={entry.goBack}>
+              {t('Назад')}
+            </Button>
+          </>
+        )}
+        {entry.mode === 'forgot' && (
+          <>
+            <SectionText accessibilityRole="header" style={g.title}>
+              {t('Забыли пароль?')}
+            </SectionText>
+            <PasswordRecovery disabled={entry.isOnCall} />
+            <Button compact secondary onPress={entry.goBack}>
+              {t('Вернуться ко входу')}
+            </Button>
+          </>
+        )}
+        {entry.isOnCall && <SectionText style={g.small}>{t('Сначала завершите разговор.')}</SectionText>}
+      </View>
+    </>
   );
 }
 
@@ -97,4 +110,5 @@ const looks = themedStyles(() => ({ registration: registrationAppearance(uiSize,
 const styles = StyleSheet.create({
   column: { gap: uiSize(18) },
   whole: { flexGrow: 1 },
+  away: { display: 'none' },
 });

@@ -140,6 +140,12 @@ export function useAccountEntry(signedOut: boolean) {
     choose(next);
   };
 
+  /** From the recovery key, to what was typed and confirmed before. */
+  const returnToForm = () => {
+    setMode('create');
+    say('');
+  };
+
   const passes = (scope: FormScope) => {
     setScope(scope);
     const isComplete = Object.keys(accountFormIssues(form, scope)).length === 0;
@@ -154,6 +160,7 @@ export function useAccountEntry(signedOut: boolean) {
     } catch (error) {
       if (failureText(error) !== NO_CONSENT) throw error;
       setLegalEdition(legalEdition + 1);
+      call.release();
       setMode('create');
       throw new Error('Документы изменились. Ознакомьтесь с ними и подтвердите согласие.');
     }
@@ -174,8 +181,8 @@ export function useAccountEntry(signedOut: boolean) {
     }
     const { emailOnlyRecovery } = policy;
     if (!emailOnlyRecovery && !isConfirmed) {
-      setRecoveryKey(generateRecoveryKey());
-      setKeySaved(false);
+      // Whoever comes here again may have saved the key already.
+      setRecoveryKey(recoveryKey || generateRecoveryKey());
       setMode('recovery-key');
       return;
     }
@@ -218,7 +225,7 @@ export function useAccountEntry(signedOut: boolean) {
       if (mode === 'forgot') choose('login');
       else if (mode !== 'recovery-key') leaveTo('choose');
       else if (isExisting) sessionChanged();
-      else choose('create');
+      else returnToForm();
     },
     texts,
     edit(field: FormText, text: string) {
@@ -267,7 +274,9 @@ export function useAccountEntry(signedOut: boolean) {
     },
     /** First shows the recovery key, where the person has to keep one; with `isConfirmed` makes the account. */
     create(isConfirmed = false) {
-      if (isBusy || isOnCall || !passes('create')) return;
+      if (isBusy || isOnCall) return;
+      // While the key was on the screen, the proof of the phone may have run out.
+      if (!passes('create')) return setMode('create');
       void run(async () => {
         try {
           await withConsent(() => create(isConfirmed));
