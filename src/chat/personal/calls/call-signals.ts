@@ -58,8 +58,7 @@ async function endOf(calls: ConversationCalls, { session }: Data, age: number) {
   // Of two who call each other one gives up the own call for that of the other, who hasn't missed it then.
   const keepsOwn = () => ['busy', 'duplicate'].includes(decide());
   if (!server || keepsOwn()) return undefined;
-  const asked = server.nativeCallStatus(String(session), peer).catch(() => undefined);
-  const status = await resultWithin(asked, ASKING_MS);
+  const status = await resultWithin(calls.takeStatus(String(session)), ASKING_MS);
   if (!isRecord(status) || status.active !== false || keepsOwn()) return undefined;
   return status.reason === undefined ? 'missed' : 'settled';
 }

@@ -46,6 +46,8 @@ export class ConversationCalls {
   cleanupQuality?: (() => void) | undefined;
   togetherAdaptiveSession?: string | undefined;
   private mediaSequence = 0;
+  /** How the server says that a call stands which is about to ring; nothing without an answer. */
+  private asked?: { readonly session: string; readonly status: Promise<unknown> } | undefined;
   /** The push that woke the other phone for a call. */
   private wakeId?: string | undefined;
 
@@ -159,6 +161,22 @@ export class ConversationCalls {
     releaseClaim(this);
     // There may be no time for more. Then the list of calls still has it as one that the next start must tell of.
     setTimeout(() => this.finish(CALL_ENDED));
+  }
+
+  /** Asks the server how a call of the peer stands, for the next `takeStatus`. */
+  askStatus(session: string): void {
+    const { server, peer } = this.chat;
+    const isRinging = liveCall(this.call) && session === this.call.session;
+    if (!server || isRinging || session === this.asked?.session) return;
+    this.asked = { session, status: server.nativeCallStatus(session, peer).catch(() => undefined) };
+  }
+
+  /** What the server says of that call, which is asked now unless it was before. */
+  takeStatus(session: string): Promise<unknown> {
+    this.askStatus(session);
+    const { asked } = this;
+    this.asked = undefined;
+    return asked?.status ?? Promise.resolve();
   }
 
   /** Ends a ringing call that the server calls over. The caller's own word may still be on its way, or never come. */

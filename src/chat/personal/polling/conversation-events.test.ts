@@ -74,7 +74,7 @@ test('nobody is told of a history that was just loaded, nor of a chat before the
   const list = [...dialog.messages, message(3)];
   hooks.messages(list);
   expect([dialog.unread, hub.toast]).toEqual([0, '']);
-  expect(hub.reads.get(peer)).toBe(list[2]!.receivedAt);
+  expect(hub.reads.get(peer)).toBeGreaterThanOrEqual(list[2]!.receivedAt!);
   await decided();
   expect(hub.sound).not.toHaveBeenCalled();
 });

@@ -14,7 +14,7 @@ import { charactersOf, type Inbox, isCutShort, isSignal, readInboxAtPace } from 
 import { isFresh, type ReceptionSnapshot, ReceptionSuperseded, requireReception } from './reception-snapshot';
 import { forgetPresence, setServer } from './server-state';
 import { traced } from './traced-step';
-import { openUrgentDialogs } from './urgent-dialogs';
+import { askForCallers, openUrgentDialogs } from './urgent-dialogs';
 import { needsFastPolling } from './wake-requests';
 
 /** One run of the loop. */
@@ -74,6 +74,7 @@ function beginPoll(hub: Messenger): Poll {
     // What has come since it was read is for the next poll.
     if (snapshot.revision !== hub.inboxRevision) hub.wakePending = true;
     setRead(
+      hub,
       poll,
       snapshot.revision,
       snapshot.reads.then(({ inbox }) => inbox),
@@ -87,15 +88,17 @@ function askForInbox(hub: Messenger, poll: Poll): void {
   const { api, inboxRevision } = hub;
   if (!api || poll.read?.revision === inboxRevision) return;
   setRead(
+    hub,
     poll,
     inboxRevision,
     traced('inbox', () => readInboxAtPace(api, hub.inboxPace)),
   );
 }
 
-function setRead(poll: Poll, revision: number, reply: Promise<Inbox>): void {
+function setRead(hub: Messenger, poll: Poll, revision: number, reply: Promise<Inbox>): void {
   const noted = reply.then(inbox => {
     if (inbox.envelopes.some(isSignal)) poll.hasSignals = true;
+    askForCallers(hub, inbox.envelopes);
     return inbox;
   });
   poll.read = { revision, reply: noted };

@@ -10,6 +10,8 @@ import { randomHex, someBox } from '../../../../server/testing/test-person';
 import { Conversation } from '../conversation/conversation';
 import { connectedHub, type Friend, settled } from './hub.fixture';
 
+const SOUND = 'v=0\r\nm=audio 9 UDP/TLS/RTP/SAVPF 111\r\na=rtpmap:111 OPUS/48000/2\r\n';
+
 test('a poll in which nothing has changed reads nothing from the disk and draws nothing', async () => {
   const { hub, friends, changed } = await connectedHub(['Boris', 'Vera']);
   await friends[0]!.write('Hello');
@@ -128,8 +130,7 @@ test('on a network that is too slow for all that waits texts come first, and an 
   await vi.waitFor(() => expect(friends[0]!.texts(hub)).toEqual(['Hello']), 9000);
   await vi.waitFor(() => expect(endless).toHaveBeenCalledTimes(2), 3000);
   const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue();
-  const sdp = 'v=0\r\nm=audio 9 UDP/TLS/RTP/SAVPF 111\r\na=rtpmap:111 OPUS/48000/2\r\n';
-  const call = { type: 'offer', sdp, session: randomHex(32), voice: true };
+  const call = { type: 'offer', sdp: SOUND, session: randomHex(32), voice: true };
   const id = await friends[0]!.send('offer', call, 'signal');
   await vi.waitFor(() => expect(deliver.mock.calls[0]?.[0]).toMatchObject({ id }), 3000);
 });
@@ -165,6 +166,19 @@ test('messages come while the server is still asked who is there, and signals af
     answer();
     expect(deliver.mock.calls[0]?.[0]).toMatchObject({ id, kind: 'signal' });
   });
+});
+
+test('how a call stands is asked while the server still looks who is there', async () => {
+  const { hub, friends } = await connectedHub(['Boris']);
+  await hub.start();
+  await settled(hub);
+  const answer = holdPresence();
+  const ask = vi.spyOn(ServerClient.prototype, 'nativeCallStatus');
+  const call = { type: 'offer', sdp: SOUND, session: randomHex(32), voice: true };
+  hub.wake();
+  await friends[0]!.send('offer', call, 'signal');
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledWith(call.session, friends[0]!.key), 3000);
+  answer();
 });
 
 test('a call rings without waiting until a slow network has brought what came after it', async () => {

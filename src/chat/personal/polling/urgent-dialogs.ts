@@ -1,7 +1,7 @@
 import { canReceiveForegroundMessages, messagePresenceVisible } from '@/android/reception/reception-state';
 import { nativeSignalReceptionAllowed } from '@/android/reception/reception-work';
 import { sharedTime } from '@/basics/shared-time';
-import { open } from '@/core/crypto/sealed-packets';
+import { open, type PeerPacket } from '@/core/crypto/sealed-packets';
 import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import type { Messenger } from '../messenger/messenger';
@@ -29,7 +29,7 @@ export async function openUrgentDialogs(
   if (waiting.length === 0) return;
 
   const loadable = waiting.filter(({ sender }) => hub.histories.mayLoad(hub.dialogs.get(sender)!));
-  const caller = loadable.find(envelope => isSignal(envelope) && isFreshOffer(hub, envelope));
+  const caller = loadable.find(envelope => isSignal(envelope) && freshOffer(hub, envelope));
   if (caller && (await nativeSignalReceptionAllowed())) {
     requireReception(hub, poll.snapshot);
     nativeReceptionTrace('js-caller-history-start');
@@ -53,7 +53,15 @@ export async function giveWayToCalls(hub: Messenger): Promise<void> {
   const { envelopes } = await readInbox(api, undefined, SHORT);
   const news = envelopes.filter(envelope => isSignal(envelope) && !offered.has(envelopeKey(envelope)));
   // A contact who sends signals without a call would keep away whatever is long, without anybody hearing of them.
-  if (news.some(envelope => hub.isCalling || isFreshOffer(hub, envelope))) inboxPace.giveWay();
+  if (news.some(envelope => hub.isCalling || freshOffer(hub, envelope))) inboxPace.giveWay();
+}
+
+/** A call rings only when the server still calls it on: that is asked while all else is, too. */
+export function askForCallers(hub: Messenger, envelopes: readonly InboxEnvelope[]): void {
+  for (const envelope of envelopes) {
+    const offer = isSignal(envelope) ? freshOffer(hub, envelope) : undefined;
+    if (offer) hub.dialogs.get(envelope.sender)!.conversation.calls.askStatus(String(offer.data.session));
+  }
 }
 
 /** Whose messages somebody waits for: the phone, for the message that a push has announced, or the user. */
@@ -75,19 +83,19 @@ async function openDialog(hub: Messenger, peer: string): Promise<boolean> {
   return dialog.initialized;
 }
 
-function isFreshOffer({ identity, dialogs }: Messenger, envelope: InboxEnvelope): boolean {
+function freshOffer({ identity, dialogs }: Messenger, envelope: InboxEnvelope): PeerPacket | undefined {
   try {
     const packet = open(envelope, identity!, envelope.sender);
     const age = sharedTime() - packet.time;
-    return (
+    const isFresh =
       packet.type === 'offer' &&
       packet.id === envelope.id &&
       packet.mode === dialogs.get(envelope.sender)!.contact.mode &&
       age >= -CLOCK_TOLERANCE_MS &&
       age <= OLDEST_OFFER_MS &&
-      isStrictRtcPacket(packet)
-    );
+      isStrictRtcPacket(packet);
+    return isFresh ? packet : undefined;
   } catch {
-    return false;
+    return undefined;
   }
 }
