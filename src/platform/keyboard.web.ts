@@ -11,7 +11,10 @@ const changes = createListeners<[number | null]>();
 const seen = globalThis.visualViewport;
 function follow(): void {
   const height = seen!.height * seen!.scale;
-  const next = window.innerHeight - height >= LOWEST_KEYBOARD ? seen!.offsetTop + height : null;
+  const isShown = window.innerHeight - height >= LOWEST_KEYBOARD;
+  // Safari pushes the whole page up to show a field, its head out of sight. The app makes room for the keyboard itself.
+  if (isShown && seen!.scale === 1 && seen!.offsetTop > 0) window.scrollTo(0, 0);
+  const next = isShown ? seen!.offsetTop + height : null;
   if (next === top) return;
   top = next;
   changes.notify(top);

@@ -1,7 +1,7 @@
 import { createSerialQueue } from '@/basics/serial-queue';
 import { resultWithin } from '@/basics/settles-within';
+import { isApplePhone } from './apple-phone.web';
 import { createAudioPlayer } from './audio-player';
-import { isFromHomeIcon } from './home-icon.web';
 import type { Notice, NoticeData, Notices } from './notices';
 import { takeArrival } from './service-worker/arrivals';
 import { serviceWorker, watchArrivals } from './service-worker/registration';
@@ -15,7 +15,7 @@ const VIBRATION_MS = 300;
 const SOUND_PAUSE_MS = 1000;
 
 /** An iPhone lets the app do nothing while it is out of sight. */
-export const hasNotices = 'Notification' in globalThis && isFromHomeIcon() === undefined;
+export const hasNotices = 'Notification' in globalThis && !isApplePhone();
 
 let heardAt = Number.NEGATIVE_INFINITY;
 

@@ -1,4 +1,4 @@
-import { isFromHomeIcon } from './home-icon.web';
+import { isFromHomeIcon } from './apple-phone.web';
 import { keyValueStore } from './key-value-store';
 
 export async function canKeepProfile(): Promise<boolean> {

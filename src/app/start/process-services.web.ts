@@ -1,4 +1,5 @@
 import { nativeSessionKeys, SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
+import { isApplePhone } from '@/platform/apple-phone.web';
 import { keyValueStore } from '@/platform/key-value-store';
 import { fetchMissedPictures } from '@/platform/missed-pictures.web';
 import { secrets } from '@/platform/secrets';
@@ -11,6 +12,8 @@ import { loadStoredLook } from './stored-look';
  */
 export function provideProcessServices(): void {
   fetchMissedPictures();
+  // For a field with small letters it would enlarge the page, and leave it so. People's fingers still can.
+  if (isApplePhone()) document.querySelector<HTMLMetaElement>('meta[name=viewport]')!.content += ', maximum-scale=1';
   void canKeepProfile();
   void loadStoredLook();
   // Whoever needs them asks again, and reports what is wrong.
