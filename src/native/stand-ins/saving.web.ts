@@ -1,3 +1,5 @@
+import { isAbortError } from '@/basics/abort';
+import { isFromHomeIcon } from '@/platform/apple-phone.web';
 import { download } from '@/platform/download';
 import { neededContent } from '@/platform/file-content';
 import { files } from '@/platform/files';
@@ -5,8 +7,21 @@ import { shareContents } from '@/platform/share-sheet.web';
 import type { SavingModule } from '../saving';
 
 async function save(uri: string, name: string, type: string): Promise<boolean> {
-  download(new File([await neededContent(uri)], name, { type }));
+  const file = new File([await neededContent(uri)], name, { type });
+  if (isFromHomeIcon()) return saveFromSheet(file);
+  download(file);
   return true;
+}
+
+/** An app without the browser's buttons would show a download in its own place, with no way back. */
+function saveFromSheet(file: File): Promise<boolean> {
+  return navigator.share({ files: [file] }).then(
+    () => true,
+    error => {
+      if (isAbortError(error)) return false;
+      throw error;
+    },
+  );
 }
 
 export const savingStandIn: SavingModule = {
