@@ -14,7 +14,8 @@ export const clipboard: Clipboard & {
     return !clipboard.refuses;
   },
   getText: async () => (clipboard.refuses ? '' : clipboard.text),
-  async setImage(bytes, mime) {
+  async setImage(coming, mime) {
+    const bytes = await coming;
     if (clipboard.refuses) throw new Error('The clipboard refused the picture');
     clipboard.image = { bytes, mime };
   },

@@ -7,14 +7,15 @@ export const clipboard: Clipboard = {
       () => false,
     ),
   getText: () => navigator.clipboard.readText().catch(() => ''),
-  async setImage(bytes, mime) {
-    const image = new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mime });
-    await navigator.clipboard.write([new ClipboardItem({ 'image/png': mime === 'image/png' ? image : asPng(image) })]);
+  async setImage(coming, mime) {
+    const image = coming.then(bytes => asPng(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mime })));
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': image })]);
   },
 };
 
 // Browsers take no other picture format than this one.
 async function asPng(image: Blob): Promise<Blob> {
+  if (image.type === 'image/png') return image;
   const picture = await createImageBitmap(image);
   const canvas = new OffscreenCanvas(picture.width, picture.height);
   canvas.getContext('2d')!.drawImage(picture, 0, 0);

@@ -1,4 +1,5 @@
 import { localDateValue } from '@/basics/local-date';
+import { isApplePhone } from './apple-phone.web';
 import type { DateChoice, TimeChoice } from './date-picker';
 
 let open: HTMLInputElement | undefined;
@@ -28,5 +29,7 @@ function show(field: Partial<HTMLInputElement>, onChange: (value: string) => voi
     // Also a day that was typed and doesn't exist, or the field emptied.
     if (input.value) onChange(input.value);
   });
+  // An iPhone opens it with the focus alone.
+  if (isApplePhone()) input.focus();
   input.showPicker();
 }

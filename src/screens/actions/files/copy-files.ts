@@ -18,9 +18,12 @@ export async function copyChatFiles<Message extends FileMessage>(
   const [file, ...others] = files;
   const { kind, mime } = file?.attachment ?? {};
   if (file && !others.length && kind === 'image' && (mime === 'image/jpeg' || mime === 'image/png')) {
-    const { bytes } = await load(file);
-    check();
-    await clipboard.setImage(bytes, mime).catch(() => {
+    const coming = load(file).then(({ bytes }) => {
+      check();
+      return bytes;
+    });
+    await clipboard.setImage(coming, mime).catch(async () => {
+      await coming;
       throw new Error('Не удалось скопировать фото. Попробуйте ещё раз.');
     });
     return 'Фото скопировано';
