@@ -9,6 +9,7 @@ let isRefused = false;
 export const incomingSound = {
   heard: new Set<TrackStream>(),
   isAtEar: false,
+  canBeAtEar: true,
   play(stream) {
     incomingSound.heard.add(stream);
     return () => incomingSound.heard.delete(stream);
@@ -25,4 +26,4 @@ export const incomingSound = {
     isRefused = refuses;
     listeners.notify();
   },
-} as IncomingSound & { heard: Set<TrackStream>; isAtEar: boolean; refuse(refuses: boolean): void };
+} as IncomingSound & { heard: Set<TrackStream>; isAtEar: boolean; canBeAtEar: boolean; refuse(refuses: boolean): void };

@@ -7,6 +7,8 @@ export type IncomingSound = {
   play(stream: TrackStream): () => void;
   /** Whether all that plays and will play is for one ear alone, or aloud. */
   setAtEar(isAtEar: boolean): void;
+  /** An iPhone lets no page choose how loud it is: there all plays aloud. */
+  readonly canBeAtEar: boolean;
   /** A browser refuses sound on a page that nobody has touched yet. It plays at the first touch. */
   readonly isRefused: boolean;
   /** Plays anew what was refused or interrupted. */
@@ -18,6 +20,7 @@ export type IncomingSound = {
 export const incomingSound: IncomingSound = {
   play: () => () => {},
   setAtEar: isAtEar => void setVoiceAtEar(isAtEar).catch(() => {}),
+  canBeAtEar: true,
   isRefused: false,
   retry: () => {},
   watch: () => () => {},

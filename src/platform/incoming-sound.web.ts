@@ -1,4 +1,5 @@
 import { createListeners } from '@/basics/listeners';
+import { isApplePhone } from './apple-phone.web';
 import type { IncomingSound } from './incoming-sound';
 
 const TOUCHES = ['pointerup', 'keydown'] as const;
@@ -55,6 +56,7 @@ export const incomingSound: IncomingSound = {
     volume = isAtEar ? AT_EAR_VOLUME : 1;
     for (const player of players) player.volume = volume;
   },
+  canBeAtEar: !isApplePhone(),
   get isRefused() {
     return refused.size > 0;
   },

@@ -75,3 +75,11 @@ test('one alert at a time, and the newest wins', async () => {
   audioPlayers[0]!.report({ hasEnded: true });
   expect(audioPlayers).toEqual([]);
 });
+
+test('a device that plays everything aloud offers nothing else', async () => {
+  incomingSound.canBeAtEar = false;
+  const other = createPhoneSounds(changed);
+  incomingSound.canBeAtEar = true;
+  await other.beginAudio('receiver');
+  expect(await other.outputs()).toMatchObject({ selected: 'speaker', devices: [{ id: 'speaker' }] });
+});

@@ -22,10 +22,8 @@ type PhoneSounds = Pick<
  * same one, turned down. `changed` is told of each other output, and when the device refuses to play a call.
  */
 export function createPhoneSounds(changed: () => void): PhoneSounds {
-  const devices = [
-    { id: 'receiver', kind: 'receiver' },
-    { id: 'speaker', kind: 'speaker' },
-  ];
+  const kinds = incomingSound.canBeAtEar ? ['receiver', 'speaker'] : ['speaker'];
+  const devices = kinds.map(kind => ({ id: kind, kind }));
   let sessions = 0;
   let selected = '';
   let ring: { sound: RepeatedSound; kind: string; preferred: string } | undefined;
@@ -91,7 +89,7 @@ export function createPhoneSounds(changed: () => void): PhoneSounds {
   return {
     async beginAudio(preferred) {
       silencePlayback();
-      if (sessions++ === 0) choose(preferred);
+      if (sessions++ === 0) choose(kinds.includes(preferred) ? preferred : 'speaker');
       incomingSound.retry();
     },
     async endAudio() {
@@ -99,7 +97,7 @@ export function createPhoneSounds(changed: () => void): PhoneSounds {
     },
     outputs: async () => outputs(),
     async select(id) {
-      if (!devices.some(device => device.id === id)) {
+      if (!kinds.includes(id)) {
         throw new Error('Аудиоустройство недоступно. Проверьте подключение наушников и повторите попытку.');
       }
       // Nothing would end the choice.
