@@ -27,6 +27,8 @@ export function createVideoPlayer(uri: string, interval: number): VideoPlayer {
   const element = document.createElement('video');
   element.playsInline = true;
   element.preload = 'auto';
+  // An iPhone plays no video that still arrives while it could go on with it on a television.
+  element.disableRemotePlayback = 'ManagedMediaSource' in globalThis;
   const changes = createListeners();
   let hasFailed = false;
   const read = (): VideoStatus => ({

@@ -2,8 +2,13 @@ import { bytesToHex } from '@noble/ciphers/utils.js';
 import { growingContent, incomingVideo } from './receivers';
 import { randomReference } from './transfer-keys';
 
+/** An iPhone has it by another name, and says itself when it wants more. */
+type AnySource = MediaSource & { streaming?: boolean };
+const Source: typeof MediaSource | undefined =
+  globalThis.MediaSource ?? (globalThis as { ManagedMediaSource?: typeof MediaSource }).ManagedMediaSource;
+
 /** Where the browser can't, a video is seen once it is whole. */
-export const canPlayLive = 'MediaSource' in globalThis;
+export const canPlayLive = Source !== undefined;
 
 const SCHEME = 'streaming-video:';
 
@@ -40,8 +45,8 @@ function liveVideo(name: string): LiveVideo | undefined {
  */
 export async function openLiveVideo(uri: string): Promise<{ url: string; release: () => void }> {
   const video = liveVideo(uri.slice(SCHEME.length));
-  if (!video) throw new Error('File not found');
-  const media = new MediaSource();
+  if (!video || !Source) throw new Error('File not found');
+  const media: AnySource = new Source();
   const url = URL.createObjectURL(media);
   const stop = new AbortController();
   media.addEventListener(
@@ -64,7 +69,7 @@ export async function openLiveVideo(uri: string): Promise<{ url: string; release
 }
 
 async function feed(
-  media: MediaSource,
+  media: AnySource,
   { durationMs, bytes = 0, content }: LiveVideo,
   signal: AbortSignal,
 ): Promise<void> {
@@ -73,6 +78,7 @@ async function feed(
   let fed = 0;
   for await (const piece of content(signal)) {
     buffer ??= media.addSourceBuffer(typeOf(piece));
+    while (media.streaming === false && buffer.buffered.length && !signal.aborted) await pause();
     await append(buffer, piece, signal);
     if (media.readyState !== 'open') return;
     fed += piece.length;
@@ -84,6 +90,8 @@ async function feed(
   if (!signal.aborted) media.endOfStream();
 }
 
+const pause = () => new Promise(resolve => setTimeout(resolve, 1000));
+
 async function append(buffer: SourceBuffer, piece: Uint8Array<ArrayBuffer>, signal: AbortSignal): Promise<void> {
   while (!signal.aborted) {
     try {
@@ -93,7 +101,7 @@ async function append(buffer: SourceBuffer, piece: Uint8Array<ArrayBuffer>, sign
     } catch (error) {
       // Full: the browser makes room by itself, out of what was played already.
       if (!(error instanceof DOMException) || error.name !== 'QuotaExceededError') throw error;
-      await new Promise(resolve => setTimeout(resolve, 1000));
+      await pause();
     }
   }
 }
