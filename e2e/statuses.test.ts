@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
-import { message } from './chat-steps';
+import { message, messageField } from './chat-steps';
 import { fingerOf } from './finger';
 import { openChat } from './home-steps';
 import { choose, drawPhotos, film, type PickedFile } from './picked-files';
@@ -60,6 +60,8 @@ browserTest(
     const clara = await open('Clara', { account: true });
     await look(clara, 'Anna');
     await caption(clara, 'The lake').waitFor();
+    // She is still writing when it goes.
+    await clara.getByRole('textbox', { name: 'Комментарий к истории' }).fill('Where is that?');
     await button(anna, 'Посмотреть мои истории').click();
     for (const words of ['The lake', 'The waves']) {
       await caption(anna, words).waitFor();
@@ -72,6 +74,7 @@ browserTest(
       await button(page, 'Закрыть просмотр').click();
       await expect.poll(() => page.getByTestId(/story-ring/).count()).toBe(0);
     }
+    expect(await messageField(clara).inputValue()).toBe('Where is that?');
     await button(anna, 'Закрыть').click();
     await openChat(anna, 'Boris');
     await message(anna, 'How lovely').waitFor();

@@ -2,10 +2,11 @@ import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { sendStoryComment } from '@/chat/stories/comment';
-import type { ServerStoryEntry } from '@/chat/stories/feed';
+import { type ServerStoryEntry, serverStoryEntries } from '@/chat/stories/feed';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
+import { composerDrafts } from '@/model/messages/unsent/drafts';
 import { keyboard } from '@/platform/keyboard';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
@@ -18,6 +19,8 @@ import { onPicture } from './white-text';
 type CommentLineProps = {
   hub: Messenger;
   entry: ServerStoryEntry;
+  /** What was written about each status and isn't sent, by its id. It outlives this line, which begins anew with its status. */
+  unsent: Map<string, string>;
   /** Draws a small picture of the status. */
   preview: () => Promise<string | undefined>;
   /** Meanwhile the status waits. */
@@ -27,9 +30,13 @@ type CommentLineProps = {
 };
 
 /** Words for the author of a status, which go into the chat with them. */
-export function CommentLine({ hub, entry, preview, onWriting, onFocus, onClose }: CommentLineProps) {
+export function CommentLine({ hub, entry, unsent, preview, onWriting, onFocus, onClose }: CommentLineProps) {
   useLanguage();
-  const [text, setText] = useState('');
+  const [text, setText] = useState(() => unsent.get(entry.id) ?? '');
+  const write = (next: string) => {
+    unsent.set(entry.id, next);
+    setText(next);
+  };
   const [isFocused, setFocused] = useState(false);
   const [error, say] = useNotice();
   const { isBusy, run } = useTask();
@@ -38,11 +45,22 @@ export function CommentLine({ hub, entry, preview, onWriting, onFocus, onClose }
   const isWriting = isFocused || !isBlank || isBusy;
   useEffect(() => tell(isWriting), [tell, isWriting]);
 
+  // Neither a call nor the author, who has deleted the status, takes the words away.
+  const leave = useSteadyHandler(() => {
+    const [words, { id, peer }] = [text.trim(), entry];
+    const isThere = serverStoryEntries(hub, peer).some(each => each.id === id);
+    if (!words || !hub.publicKey || (isThere && !hub.isCalling)) return;
+    composerDrafts.leaveWords({ owner: hub.publicKey, target: `personal:${peer}` }, words);
+    hub.toast = 'Ваши слова ждут в поле сообщения чата.';
+    hub.emit();
+  });
+  useEffect(() => leave, [leave]);
+
   const send = () => {
     if (isBlank) return;
     void run(async () => {
       await sendStoryComment(hub, entry, text, preview);
-      setText('');
+      write('');
       keyboard.dismiss();
     }, say);
   };
@@ -58,7 +76,7 @@ export function CommentLine({ hub, entry, preview, onWriting, onFocus, onClose }
             maxLength={MESSAGE_TEXT_LIMIT}
             editable={!isBusy}
             returnKeyType="send"
-            onChangeText={setText}
+            onChangeText={write}
             onFocus={() => {
               setFocused(true);
               onFocus();

@@ -38,6 +38,8 @@ type StoryPageProps = {
   error: string;
   isHeld: boolean;
   isMuted: boolean;
+  /** What was written about statuses and isn't sent, by their id. */
+  unsent: Map<string, string>;
   /** How far this one was seen, from 0 to 1. */
   progress: Animated.Value;
   /** How strong the words on it are. */
@@ -162,6 +164,7 @@ export function StoryPage({ hub, entries, index, isOwn, isHeld, isMuted, progres
               <CommentLine
                 hub={hub}
                 entry={entry}
+                unsent={props.unsent}
                 preview={preview}
                 onWriting={setWriting}
                 onFocus={props.onFocus}

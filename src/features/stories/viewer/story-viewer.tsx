@@ -59,7 +59,11 @@ export function NativeStoryViewer({
   const failed = useRef(new Set<string>());
   /** The user writes about the one on screen, or is asked whether to delete it. */
   const isKept = useRef(false);
-  const [{ progress, words }] = useState(() => ({ progress: new Animated.Value(0), words: new Animated.Value(1) }));
+  const [{ progress, words, unsent }] = useState(() => ({
+    progress: new Animated.Value(0),
+    words: new Animated.Value(1),
+    unsent: new Map<string, string>(),
+  }));
   useEffect(() => () => adoptStorySession(hub, []), [hub]);
 
   const index = Math.max(
@@ -117,6 +121,7 @@ export function NativeStoryViewer({
             error={error}
             isHeld={isHeld}
             isMuted={isMuted}
+            unsent={unsent}
             progress={progress}
             words={words}
             inset={(page.inset || insets.bottom) + uiSize(8)}

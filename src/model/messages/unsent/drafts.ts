@@ -39,6 +39,10 @@ export type ComposerDraftStore = {
   revokeAccepted(): void;
   watch(address: DraftAddress, removed: () => void): () => void;
   watchSent(address: DraftAddress, sent: (stamp: string) => void): () => void;
+  /** Words whose own place is gone wait for the composer of the chat, until it takes them. */
+  leaveWords(address: DraftAddress, words: string): void;
+  takeWords(address: DraftAddress): readonly string[];
+  watchWords(address: DraftAddress, left: () => void): () => void;
   /** Deletes the draft and the pending texts of a chat, and fails whatever is under way for it. */
   remove(address: DraftAddress, isDue?: () => boolean): Promise<void>;
 };
@@ -80,6 +84,8 @@ class ChatState {
   readonly accepted = new Map<string, () => boolean>();
   readonly removed = createListeners();
   readonly sent = createListeners<[stamp: string]>();
+  readonly left = createListeners();
+  words: string[] = [];
 
   constructor(readonly key: string) {}
 
@@ -91,6 +97,7 @@ class ChatState {
   forgetAll(): void {
     this.accepted.clear();
     this.remembered = undefined;
+    this.words = [];
   }
 }
 
@@ -209,6 +216,13 @@ export function createComposerDraftStore(
 
     watch: (address, removed) => chatAt(address).removed.add(removed),
     watchSent: (address, sent) => chatAt(address).sent.add(sent),
+    leaveWords(address, words) {
+      const chat = chatAt(address);
+      chat.words.push(words);
+      chat.left.notify();
+    },
+    takeWords: address => chatAt(address).words.splice(0),
+    watchWords: (address, left) => chatAt(address).left.add(left),
 
     remove(address, isDue = () => true) {
       if (!isDue()) return Promise.resolve();

@@ -39,6 +39,14 @@ test('what somebody types without a pause is stored meanwhile', async () => {
   expect(await stored()).toMatchObject({ text: expect.stringMatching(/^Who/) });
 });
 
+test('words that were left for the chat come below what stands there, also when it opens later', async () => {
+  composerDrafts.leaveWords({ owner, target }, 'How lovely');
+  const { draft } = openChat();
+  await vi.waitFor(() => expect(draft.state().text).toBe('How lovely'));
+  composerDrafts.leaveWords({ owner, target }, 'Where is it?');
+  expect(draft.state().text).toBe('How lovely\nWhere is it?');
+});
+
 test('a text that is being sent leaves the field, and one typed since stays', async () => {
   const { draft } = openChat();
   draft.setText('One');

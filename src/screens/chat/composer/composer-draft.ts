@@ -1,6 +1,7 @@
 import { createListeners } from '@/basics/listeners';
 import { hasSameMembers } from '@/basics/same-members';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
 import {
   type ChatTargetKey,
   type ComposerDraft,
@@ -83,6 +84,19 @@ export function createComposerDraft(owner: string | undefined, target: ChatTarge
       },
     );
   };
+  const write = (text: string) => {
+    isEdited = true;
+    isDirty = true;
+    value = newDraft(text);
+    if (address) composerDrafts.remember(address, value);
+    show();
+    // Whoever types on without a pause has their words stored meanwhile: the page may be closed at any moment.
+    timer ??= setTimeout(flush, SAVE_AFTER_MS);
+  };
+  const takeWords = () => {
+    const words = address && isLoaded && isCurrent() ? composerDrafts.takeWords(address) : [];
+    if (words.length) write([value.text, ...words].filter(Boolean).join('\n').slice(0, MESSAGE_TEXT_LIMIT));
+  };
   const load = async () => {
     if (!address) return;
     try {
@@ -91,6 +105,7 @@ export function createComposerDraft(owner: string | undefined, target: ChatTarge
       isLoaded = true;
       if (!isEdited) value = composerDrafts.peek(address) ?? stored ?? newDraft('');
       show();
+      takeWords();
     } catch {
       fail(UNREADABLE);
     }
@@ -106,6 +121,7 @@ export function createComposerDraft(owner: string | undefined, target: ChatTarge
         ? [
             nativeProfile.watch(revoke),
             composerDrafts.watch(address, revoke),
+            composerDrafts.watchWords(address, takeWords),
             composerDrafts.watchSent(address, stamp => {
               if (isCurrent() && value.stamp === stamp) empty();
             }),
@@ -125,13 +141,7 @@ export function createComposerDraft(owner: string | undefined, target: ChatTarge
     setText(text: string) {
       // Before the stored draft was read even the same text is an edit: it must not be overwritten.
       if (!isCurrent() || (text === value.text && isLoaded)) return;
-      isEdited = true;
-      isDirty = true;
-      value = newDraft(text);
-      if (address) composerDrafts.remember(address, value);
-      show();
-      // Whoever types on without a pause has their words stored meanwhile: the page may be closed at any moment.
-      timer ??= setTimeout(flush, SAVE_AFTER_MS);
+      write(text);
     },
     /** Names the version that is being sent. */
     checkpoint(): DraftCheckpoint | undefined {

@@ -6,6 +6,7 @@ import type { ToolEntry } from '@/model/activities/packet-text';
 import { anna, boris, createPhotoChat, start } from '@/model/activities/photo-point/chat.fixture';
 import { photoPointPresentation } from '@/model/activities/photo-point/presentation';
 import type { ChatMessage } from '@/model/messages/message-records';
+import { composerDrafts } from '@/model/messages/unsent/drafts';
 import { PhotoPointSheet } from './thread-sheet';
 import { useThread } from './use-thread';
 
@@ -115,4 +116,19 @@ test('what somebody decides about stays the same while others ask more', () => {
   chat.ask(anna, root, { x: 0, y: 0 });
   rerender();
   expect(result.current.question?.entry).toBe(root);
+});
+
+test('what somebody is writing when the talk ends waits in the message field of the chat', () => {
+  const chat = createPhotoChat();
+  const root = chat.root(anna);
+  const target = `personal:${anna}` as const;
+  const { result, rerender } = renderHook(() => {
+    const [thread] = photoPointPresentation(chat.entries).roots.values();
+    return useThread({ chat: { publicKey: boris, target } as OpenChat, thread: thread! });
+  });
+  act(() => result.current.write('That one is poisonous'));
+  chat.decide(anna, 'finish', root, root, start);
+  rerender();
+  expect(result.current).toMatchObject({ text: '', hasLeftWords: true });
+  expect(composerDrafts.takeWords({ owner: boris, target })).toEqual(['That one is poisonous']);
 });

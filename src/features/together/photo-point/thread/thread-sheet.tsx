@@ -143,6 +143,7 @@ function Talk(props: PhotoPointSheetProps & { control: ThreadControl }) {
     canAsk,
     error,
     notice,
+    hasLeftWords,
   } = control;
   const [isReady, setReady] = useState(false);
   const [isGone, setGone] = useState(false);
@@ -253,6 +254,7 @@ function Talk(props: PhotoPointSheetProps & { control: ThreadControl }) {
         <PhotoPointAction id="photo-point-new-card" label={t('Новая карточка')} disabled={isBusy} run={onNew} />
       )}
       <PhotoPointError id="photo-point-error" text={error} />
+      {hasLeftWords && <PhotoPointNote id="photo-point-words" text="Ваши слова ждут в поле сообщения чата." />}
       {notice !== '' && !isFinished && !hasAgreed && <PhotoPointNote id="photo-point-saved" text={notice} />}
     </View>
   );

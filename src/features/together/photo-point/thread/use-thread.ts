@@ -9,7 +9,9 @@ import {
   type PhotoPointThread,
   photoPointNextNumber,
 } from '@/model/activities/photo-point/thread-record';
+import { composerDrafts } from '@/model/messages/unsent/drafts';
 import { keyboard } from '@/platform/keyboard';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
@@ -45,6 +47,8 @@ type ThreadState = {
   isLarge: boolean;
   asked?: { decision: Decision; comment: string } | undefined;
   notice: string;
+  /** What the user was writing is in the message field of the chat now. */
+  hasLeftWords: boolean;
 };
 
 export type ThreadProps = {
@@ -93,6 +97,7 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
       hasMore: false,
       isLarge: false,
       notice: '',
+      hasLeftWords: false,
     };
   });
   const [error, setError] = useState('');
@@ -123,10 +128,16 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
     questions.length > 0;
 
   // What changes in the thread while the user looks at it.
+  const leaveWords = useSteadyHandler(() => {
+    if (!text.trim()) return;
+    composerDrafts.leaveWords({ owner: own, target: chat.target }, text.trim());
+    change({ hasLeftWords: true });
+  });
   const isGone = !!state.selected && !questions.some(each => keyOf(each) === state.selected);
   const wasRemoved = removedQuestions.some(each => keyOf(each) === state.selected);
   useEffect(() => {
     if (!isGone) return;
+    leaveWords();
     setState(now => ({
       ...now,
       selected: undefined,
@@ -137,11 +148,12 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
       notice: wasRemoved ? 'Отметка удалена' : '',
     }));
     setError(wasRemoved ? '' : PHOTO_GONE);
-  }, [isGone, wasRemoved]);
+  }, [isGone, wasRemoved, leaveWords]);
   const settled = questions.find(each => keyOf(each) === settledKey);
   const settledSlot = settled && slotOf(settled.point);
   useEffect(() => {
     if (settledSlot === undefined) return;
+    leaveWords();
     setState(now => ({
       ...now,
       selected: settledKey,
@@ -153,7 +165,7 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
       text: '',
       asked: undefined,
     }));
-  }, [settledKey, settledSlot]);
+  }, [settledKey, settledSlot, leaveWords]);
 
   const isLookedAt = (each: PhotoPointQuestionRecord) => !mark && keyOf(each) === selected;
   /** As long as nobody opens it, the question that is looked at shows the last word about it in place of its own. */
@@ -224,7 +236,7 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
       change({ mark: { slot, point: slot ? { x, y, photo: 1 } : { x, y } }, slot }),
     dropMark: () => change({ mark: undefined }),
     startWriting: () => change({ isEngaged: true, isOpen: true, isFolded: false, isWriting: true, selected }),
-    write: (next: string) => change({ text: next, notice: '' }),
+    write: (next: string) => change({ text: next, notice: '', hasLeftWords: false }),
     name: (next: string) => change({ topic: next }),
     fold: () => change({ isFolded: !isFolded }),
     toggleMore: () => change({ hasMore: !hasMore }),
