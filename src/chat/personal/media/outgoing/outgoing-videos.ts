@@ -1,4 +1,5 @@
 import { createSingleFlight } from '@/basics/single-flight';
+import { failureText } from '@/core/i18n/failure-text';
 import { sameRecord } from '@/model/messages/history-lists';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
@@ -134,7 +135,12 @@ async function resume(videos: OutgoingVideos, id: string): Promise<void> {
   }
   if (final) return finishEncoded(chat, id, { ...record, final });
 
-  const { mode, producer } = await runtime.resumeOutgoing({ transferId: id, signal });
+  const { mode, producer } = await runtime.resumeOutgoing({ transferId: id, signal }).catch(error => {
+    // Its source may be gone: the message says so.
+    chat.departures.errors.set(id, failureText(error));
+    chat.publishMessages();
+    throw error;
+  });
   chat.assertOpen();
   if (mode === 'restart') {
     const { caption, delivery } = attachment;

@@ -194,6 +194,14 @@ test('a video that broke off goes on by itself, also after a restart, unless the
   await eventually(() => expect(next.messages.at(-1)).toMatchObject({ status: 'queued', mediaV2: { state: 'final' } }));
 });
 
+test('a video whose source is gone after a restart says so', async () => {
+  const { server, device, old } = await startInterrupted();
+  device.runtime.resumeOutgoing = () => Promise.reject(new Error('Исходное видео больше не хранится.'));
+  const { chat } = await startVideoChat(server, device);
+  chat.flushOutbox();
+  await eventually(() => expect(chat.outgoingError(old.id)).toBe('Исходное видео больше не хранится.'));
+});
+
 test('a video is finished by the receipt of the peer when the answer of the server was lost', async () => {
   const { chat, relay, device, friend, identity } = await start();
   relay.onFinalize = async () => {
