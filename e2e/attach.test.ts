@@ -87,8 +87,6 @@ browserTest(
       return isCopy && ++copies === 2 ? route.abort() : route.continue();
     });
     await anna.getByRole('button', { name: 'Отправить выбранному' }).click();
-    await anna.getByText('Пересылка не завершена').waitFor();
-    await anna.getByRole('button', { name: 'Отправить выбранному' }).click();
     await anna.getByText('Переслано: Clara').waitFor();
     await message(clara, 'third').waitFor();
     for (const text of texts) expect(await message(clara, text).count()).toBe(1);

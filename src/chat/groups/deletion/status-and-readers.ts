@@ -58,7 +58,7 @@ export const statusAndReadersOperations = {
       const item = reference && known.get(wireReferenceKey(reference));
       return message.from === 'me' && (item ? item.canDeleteForAll : !message.remote);
     };
-    const canDeleteForAll = selection.length > 0 && selected.every(mayGo);
+    const canDeleteForAll = selected.length > 0 && selected.every(mayGo);
     return { canDeleteForAll, allRead: items.some(({ allRead }) => allRead), items };
   },
 

@@ -252,6 +252,13 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
       setForwarding(undefined);
       setNotice(t('Переслано: ') + recipient.name);
     }),
+    /** Takes a text back that isn't stored yet. Nobody else can have it, so there is nothing to ask. */
+    takeBack: useSteadyHandler((message: Message) =>
+      run(async () => {
+        await there().deleteMessages([message]);
+        setMenu(undefined);
+      }, 'Не удалось удалить сообщения.'),
+    ),
     beginDelete: useSteadyHandler((deleted: readonly Message[]) => {
       if (!deleted.length) return;
       closeAll();

@@ -34,16 +34,10 @@ export function MessageMenu<Message extends AnyMessage>({
     icon: 'copy',
     run: () => void actions.copy([message]),
   };
-  const remove: MessageAction = {
-    title: t('Удалить'),
-    icon: 'trash',
-    danger: true,
-    run: () => actions.beginDelete([message]),
-  };
+  const remove = (run: () => void): MessageAction => ({ title: t('Удалить'), icon: 'trash', danger: true, run });
   if (actions.isStaged(message)) {
-    return (
-      <MessageContextMenu actions={[copy, remove]} showReactions={false} busy={actions.busy} error={actions.error} />
-    );
+    const rows = [copy, remove(() => void actions.takeBack(message))];
+    return <MessageContextMenu actions={rows} showReactions={false} busy={actions.busy} error={actions.error} />;
   }
   const rows: MessageAction[] = [];
   if (actions.openMedia && attachment?.kind !== 'image') {
@@ -75,7 +69,7 @@ export function MessageMenu<Message extends AnyMessage>({
     ...menuRows.map(row => ({ ...row, run: afterwards(row.run) })),
     ...more,
     { title: t('Выбрать'), icon: 'select', run: actions.choose, separate: true },
-    remove,
+    remove(() => actions.beginDelete([message])),
   );
   return (
     <MessageContextMenu
