@@ -31,7 +31,7 @@ browserTest(
   async ({ open, appoint }) => {
     const anna = await open('Anna', { account: true, contacts: ['Vera'] });
     const boris = await open('Boris', { account: true });
-    await open('Vera', { account: true });
+    const vera = await open('Vera', { account: true });
     await appoint('Anna');
     await openPanel(anna, 'Пользователи');
 
@@ -68,6 +68,8 @@ browserTest(
     await confirm.click();
     await anna.getByRole('textbox', { name: 'Поиск по логину' }).waitFor();
     await card(anna, 'vera').waitFor({ state: 'hidden' });
+    // Her chats are still there, and signing out would close them for good.
+    await vera.getByRole('button', { name: 'Создать резервную копию' }).waitFor();
 
     await anna.getByRole('textbox', { name: 'Поиск по логину' }).fill('');
     await card(anna, 'boris').getByRole('button', { name: 'Убрать права' }).click();

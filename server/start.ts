@@ -19,7 +19,7 @@ import { serveSite } from './ground/site';
 import { createTries } from './ground/tries';
 import { codeLetter, senderMailbox } from './records/email-sender';
 import { createInstances } from './records/instances';
-import { personByToken } from './records/people';
+import { personByToken, wasDeleted } from './records/people';
 import { openRelaySocket, serveRelay } from './relay/relay';
 import { relayAccessOf } from './relay/relay-access';
 
@@ -194,6 +194,7 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
     bodies: createBodyRoom(),
     log,
     personByToken: (token: string) => personByToken(server, token),
+    wasDeleted: (token: string) => wasDeleted(server, token),
   };
 
   const expiring = areas.flatMap(area => area.expiring ?? []);

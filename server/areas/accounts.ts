@@ -232,6 +232,7 @@ export function deletePerson(server: Server, { key }: Person): void {
   releaseConsents(server, key);
   // Their own side of it: whoever has the key next must not learn who the contacts were.
   server.sql('DELETE FROM pairs WHERE owner = ?').run(key);
+  server.sql('INSERT OR IGNORE INTO deleted_people SELECT token_hash FROM people WHERE key = ?').run(key);
   server.sql('DELETE FROM people WHERE key = ?').run(key);
   server.events.drop(key);
 }

@@ -13,6 +13,7 @@ it('who reads no answers gets no more of them', async () => {
     serverId: '',
     bodies: createBodyRoom(),
     personByToken: () => undefined,
+    wasDeleted: () => false,
     log: () => {},
   };
   const server = createServer((incoming, response) => {

@@ -30,6 +30,7 @@ export type ApiContext = {
   readonly serverId: string;
   readonly bodies: BodyRoom;
   personByToken(token: string): Person | undefined;
+  wasDeleted(token: string): boolean;
   log(line: string): void;
 };
 
@@ -69,6 +70,9 @@ async function carryOut(
   const bearer = /^Bearer ([0-9a-f]{64})$/.exec(headers.authorization ?? '')?.[1];
   const findCaller = () => (bearer === undefined ? undefined : api.personByToken(bearer));
   const network = networkOf(incoming.socket.remoteAddress);
+  if (route.needsToken && !findCaller() && bearer !== undefined && api.wasDeleted(bearer)) {
+    throw new Refusal(401, 'Аккаунт удалён', { details: { isDeleted: true } });
+  }
   const holder = route.needsToken ? requireCaller(findCaller()).key : network;
   api.bodies.take(holder, 0);
   const content = incoming.method === 'POST' ? await readContent(incoming, route, api.bodies, holder) : { body: {} };

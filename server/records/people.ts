@@ -17,6 +17,7 @@ export const peopleTables = `
     token_hash TEXT NOT NULL UNIQUE,
     last_seen INTEGER NOT NULL DEFAULT 0
   ) STRICT;
+  CREATE TABLE IF NOT EXISTS deleted_people (token_hash TEXT PRIMARY KEY) STRICT;
   CREATE TABLE IF NOT EXISTS logins (
     key TEXT PRIMARY KEY REFERENCES people ON DELETE CASCADE,
     login TEXT NOT NULL UNIQUE,
@@ -37,6 +38,11 @@ const PERSON = 'SELECT people.key, account_id AS accountId, login FROM people LE
 /** Tokens are 32 random bytes, so their plain digest can neither be guessed nor searched for by its timing. */
 export function personByToken({ sql }: Pick<Server, 'sql'>, token: string): Person | undefined {
   return sql<Person>(`${PERSON} WHERE token_hash = ?`).get(digest(token));
+}
+
+/** Whether somebody had this token whose account was deleted. Their devices tell them so; a stranger has only to sign in. */
+export function wasDeleted({ sql }: Server, token: string): boolean {
+  return sql('SELECT 1 FROM deleted_people WHERE token_hash = ?').get(digest(token)) !== undefined;
 }
 
 export function personByKey({ sql }: Server, key: string): Person | undefined {

@@ -2,8 +2,11 @@ import { LATEST_TIME } from '@/basics/record-checks';
 import { dateWriter } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
 
-/** How the server answers: "unconfigured" without an access to it, "unauthorized" when it doesn't know this device. */
-export type ServerState = 'checking' | 'unconfigured' | 'online' | 'offline' | 'unauthorized';
+/**
+ * How the server answers: "unconfigured" without an access to it, "unauthorized" when it doesn't know this device, "deleted"
+ * when it has deleted the account.
+ */
+export type ServerState = 'checking' | 'unconfigured' | 'online' | 'offline' | 'unauthorized' | 'deleted';
 
 export type PeerPresence = {
   state: string;

@@ -60,7 +60,8 @@ export function newFileServer(friend: Friend = newFriend()) {
     async beginFile(_peer: string, id: string, _bytes: number, count: number, header: SealedBox) {
       await server.call('start');
       const file = files.get(id) ?? { header: header.ciphertext, count, parts: new Map(), isTaken: false };
-      if (file.header !== header.ciphertext) throw new ServerRequestError('Another file has this id', 409, true);
+      if (file.header !== header.ciphertext)
+        throw new ServerRequestError('Another file has this id', 409, { isTaken: true });
       files.set(id, file);
       return { uploaded: [...file.parts.keys()], delivered: file.isTaken, ...server.offers };
     },
@@ -86,7 +87,7 @@ export function newFileServer(friend: Friend = newFriend()) {
     async send(_peer: string, id: string, _kind: string, box: SealedBox) {
       await server.call('envelope');
       if ((envelopes.get(id) ?? box.ciphertext) !== box.ciphertext)
-        throw new ServerRequestError('Another envelope has this id', 409, true);
+        throw new ServerRequestError('Another envelope has this id', 409, { isTaken: true });
       envelopes.set(id, box.ciphertext);
     },
     async fileStatus(_sender: string, id: string) {

@@ -36,7 +36,9 @@ export function HomeScreen(props: HomeScreenProps) {
   useThemePreference();
   const insets = useInsets();
   const messenger = useMessengerSource();
-  const needsAccount = useHub(hub => ['unconfigured', 'profile-error', 'unauthorized'].includes(hub?.server ?? ''));
+  const needsAccount = useHub(hub =>
+    ['unconfigured', 'profile-error', 'unauthorized', 'deleted'].includes(hub?.server ?? ''),
+  );
   const [width, setWidth] = useState(Math.floor(props.firstWidth ?? 0));
   const [view] = useState(() => homeViewOf(messenger));
   const [query, setQuery] = useState(view.query);

@@ -12,11 +12,12 @@ import { useSignInOffer } from './sign-in-offer';
 
 const REFUSED = '#ce5465';
 
-const dots: { [state in ServerState]?: string } = { online: '#269b75', offline: REFUSED };
+const dots: { [state in ServerState]?: string } = { online: '#269b75', offline: REFUSED, deleted: REFUSED };
 const texts: { [state in ServerState]?: string } = {
   online: 'Сервер доступен',
   unconfigured: 'Этот телефон ещё не подключён',
   offline: 'Нет связи с сервером · пробуем снова',
+  deleted: 'Аккаунт удалён',
 };
 
 type ServerStatusProps = { compact?: boolean; onHeader?: boolean; textSize?: number };

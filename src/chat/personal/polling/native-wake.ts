@@ -1,6 +1,7 @@
 import { nativeSignalReceptionAllowed, type ReceptionContext } from '@/android/reception/reception-work';
 import type { Messenger } from '../messenger/messenger';
 import type { BackgroundMessageWake } from './message-push';
+import { isShutOut } from './server-state';
 import { giveWayToCalls } from './urgent-dialogs';
 
 const MOST_FOLLOWING = 10;
@@ -41,8 +42,7 @@ export const nativeWakeOperations = {
       this.messagePush.end(message);
     }
     const isMissing = this.server === 'offline' || this.completedReceptionRevision < revision;
-    const mayRetry =
-      wake?.kind === 'call' && isCurrent() && this.server !== 'unconfigured' && this.server !== 'unauthorized';
+    const mayRetry = wake?.kind === 'call' && isCurrent() && this.server !== 'unconfigured' && !isShutOut(this);
     return mayRetry && isMissing ? 'retry' : undefined;
   },
 };
@@ -66,6 +66,6 @@ async function followUp(
   }
 }
 
-async function mayReceiveCalls({ server }: Messenger): Promise<boolean> {
-  return server !== 'unauthorized' && (await nativeSignalReceptionAllowed());
+async function mayReceiveCalls(hub: Messenger): Promise<boolean> {
+  return !isShutOut(hub) && (await nativeSignalReceptionAllowed());
 }

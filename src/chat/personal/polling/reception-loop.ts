@@ -240,6 +240,6 @@ function noteFailure(hub: Messenger, failure: unknown): void {
   const isUnknown = failure instanceof ServerRequestError && failure.status === 401;
   nativeReceptionTrace(isUnknown ? 'js-poll-unauthorized' : 'js-poll-failed');
   const hasForgotten = forgetPresence(hub);
-  const isNews = setServer(hub, isUnknown ? 'unauthorized' : 'offline');
+  const isNews = setServer(hub, !isUnknown ? 'offline' : failure.isDeleted ? 'deleted' : 'unauthorized');
   if (isNews || hasForgotten) hub.emit();
 }

@@ -146,6 +146,13 @@ test.each([
   expect([...hub.presence.values()].every(({ state }) => state === 'unknown')).toBe(true);
 });
 
+test('whose account was deleted elsewhere is told so, and not asked to sign in', async () => {
+  const { hub, me } = await start([]);
+  await me.post('/api/accounts/delete', { publicKey: me.key, login: me.login, proof: me.proof });
+  hub.wake();
+  await vi.waitFor(() => expect(hub.server).toBe('deleted'));
+});
+
 const byLink = async (anna: TestPerson, boris: TestPerson) => {
   const { token: enrollment } = (await boris.post('/api/invitations', { mode: 'vps-relay' })).body;
   await anna.post('/api/enroll', { publicKey: anna.key, enrollment, token: anna.token });

@@ -8,6 +8,9 @@ export function setServer(hub: Messenger, server: ServerState): boolean {
   return isNews;
 }
 
+/** Whether the server answers, and lets this profile do nothing. */
+export const isShutOut = ({ server }: Messenger) => server === 'unauthorized' || server === 'deleted';
+
 /** Without the server nobody knows who is there. Whether anything was known. */
 export function forgetPresence(hub: Messenger): boolean {
   let hasForgotten = false;

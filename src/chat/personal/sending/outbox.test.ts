@@ -139,7 +139,7 @@ test.each([
   const server = newServer();
   const { chat, shown } = await startChat(server);
   server.refuses = () => {
-    throw new ServerRequestError('A conflict', 409, isTaken);
+    throw new ServerRequestError('A conflict', 409, { isTaken });
   };
   await chat.sendText('one').catch(() => {});
   expect(shown.messages).toMatchObject([{ text: 'one', status }]);

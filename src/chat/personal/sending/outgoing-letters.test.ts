@@ -92,7 +92,7 @@ test('without a connection a letter waits, with the reason, and two callers send
 test('a letter that the phone that was lost has sent since does not wait for ever', async () => {
   const { chat, server, connect, letters } = await startChat();
   connect();
-  server.send.mockRejectedValueOnce(new ServerRequestError('This id is taken', 409, true));
+  server.send.mockRejectedValueOnce(new ServerRequestError('This id is taken', 409, { isTaken: true }));
   await chat.letters.sendSocial(content);
   expect(await letters()).toMatchObject([{ status: 'queued' }]);
 });

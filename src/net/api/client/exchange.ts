@@ -199,8 +199,10 @@ function refusal(client: ServerClient, status: number, reply: unknown, retire: R
   const text = isRecord(reply) && typeof reply.error === 'string' ? reply.error : undefined;
   if (status === 401 || status === 403) invalidateTurn(client.turnKey);
   if (status === 409 && text === OTHER_SERVER) retire?.('identity-mismatch');
-  const isTaken = isRecord(reply) && reply.isTaken === true;
-  const failure = new ServerRequestError(text ?? 'Сервер недоступен.', status, isTaken);
+  const failure = new ServerRequestError(text ?? 'Сервер недоступен.', status, {
+    isTaken: isRecord(reply) && reply.isTaken === true,
+    isDeleted: isRecord(reply) && reply.isDeleted === true,
+  });
   return PASSING_STATUS.includes(status) ? outage(failure) : failure;
 }
 

@@ -5,9 +5,12 @@ export class ServerRequestError extends Error {
   readonly status: number;
   /** The server has something else under the id that was sent. */
   readonly isTaken: boolean;
-  constructor(message: string, status: number, isTaken = false) {
+  /** The account that asks was deleted, perhaps by somebody else. */
+  readonly isDeleted: boolean;
+  constructor(message: string, status: number, { isTaken = false, isDeleted = false } = {}) {
     super(message);
     this.isTaken = isTaken;
+    this.isDeleted = isDeleted;
     this.name = 'ServerRequestError';
     this.status = status;
   }

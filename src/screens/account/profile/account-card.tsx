@@ -14,6 +14,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { NoticeLine } from '../look/notices';
+import { ProfileBackup } from './backup-card';
 import { DeleteAccount } from './delete-account';
 import { PasswordRecovery } from './password-recovery';
 import { SharedKey } from './shared-key';
@@ -25,6 +26,7 @@ export function AccountCard({ account, compact = false }: AccountCardProps) {
   useLanguage();
   const backupStatus = useBackupStatus();
   const isOnCall = useHub(hub => hub?.active !== undefined);
+  const isDeleted = useHub(hub => hub?.server === 'deleted');
   const [isChangingPassword, setChangingPassword] = useState(false);
   useBackRequest(isChangingPassword, () => setChangingPassword(false));
   const [isLeaving, setLeaving] = useState(false);
@@ -45,23 +47,33 @@ export function AccountCard({ account, compact = false }: AccountCardProps) {
       </View>
     );
   }
-  const heading = `${t('Ваш аккаунт:')} ${account.login}`;
-  return (
+  const heading = isDeleted ? t('Ваш аккаунт удалён') : `${t('Ваш аккаунт:')} ${account.login}`;
+  const card = (
     <View style={[g.card, compact && { padding: uiSize(16), gap: uiSize(8) }]}>
       <SectionText accessibilityRole="header" style={g.heading}>
         {heading}
       </SectionText>
-      <SectionText style={g.small}>
-        {t('Для входа на этом устройстве используйте свой логин и пароль. Сохранённые в аккаунте контакты вернутся.')}
-      </SectionText>
-      <SectionText style={g.small}>{t('Фото и переписка остаются только на устройстве.')}</SectionText>
-      {backupStatus !== '' && <SectionText style={g.small}>{backupStatus}</SectionText>}
-      {account.recoveryKey !== undefined && (
-        <Button compact={compact} secondary disabled={isOnCall} onPress={() => setChangingPassword(true)}>
-          {t('Изменить пароль')}
-        </Button>
+      {isDeleted ? (
+        <SectionText style={g.small}>
+          {t('Переписка осталась на этом устройстве. Чтобы не потерять её, создайте резервную копию.')}
+        </SectionText>
+      ) : (
+        <>
+          <SectionText style={g.small}>
+            {t(
+              'Для входа на этом устройстве используйте свой логин и пароль. Сохранённые в аккаунте контакты вернутся.',
+            )}
+          </SectionText>
+          <SectionText style={g.small}>{t('Фото и переписка остаются только на устройстве.')}</SectionText>
+          {backupStatus !== '' && <SectionText style={g.small}>{backupStatus}</SectionText>}
+          {account.recoveryKey !== undefined && (
+            <Button compact={compact} secondary disabled={isOnCall} onPress={() => setChangingPassword(true)}>
+              {t('Изменить пароль')}
+            </Button>
+          )}
+          <SharedKey account={account} compact={compact} disabled={isBusy || isOnCall} run={run} say={say} />
+        </>
       )}
-      <SharedKey account={account} compact={compact} disabled={isBusy || isOnCall} run={run} say={say} />
       <NoticeLine notice={notice} />
       {isLeaving ? (
         <RevealedPart style={{ gap: uiSize(10) }}>
@@ -70,7 +82,9 @@ export function AccountCard({ account, compact = false }: AccountCardProps) {
           </SectionText>
           <SectionText style={g.body}>
             {t(
-              'Для возвращения понадобится пароль аккаунта. Контакты и переписка останутся на этом устройстве и откроются после входа в тот же аккаунт. Если забыли пароль, сначала восстановите его через e-mail и ключ восстановления.',
+              isDeleted
+                ? 'Вернуться в этот профиль нельзя: переписка на этом устройстве больше не откроется. Сначала сохраните резервную копию.'
+                : 'Для возвращения понадобится пароль аккаунта. Контакты и переписка останутся на этом устройстве и откроются после входа в тот же аккаунт. Если забыли пароль, сначала восстановите его через e-mail и ключ восстановления.',
             )}
           </SectionText>
           <Button compact={compact} danger disabled={isBusy || isOnCall} onPress={() => void run(signOutAccount, say)}>
@@ -88,5 +102,12 @@ export function AccountCard({ account, compact = false }: AccountCardProps) {
       {isOnCall && <SectionText style={g.small}>{t('Сначала завершите разговор.')}</SectionText>}
       <DeleteAccount run={run} disabled={isBusy || isOnCall} />
     </View>
+  );
+  if (!isDeleted) return card;
+  return (
+    <>
+      {card}
+      <ProfileBackup />
+    </>
   );
 }
