@@ -11,6 +11,8 @@ import type { VoiceRecorder } from './voice-recorder';
 
 /** The browser closes a piece of the file that often, in milliseconds. Asking it in between gives nothing. */
 const PIECE = 250;
+/** So long a microphone may take until it gives sound, in milliseconds. */
+const LONGEST_START = 2000;
 /** Pieces go to the disk together, as each write copies the file. A killed page loses at most that much. */
 const PORTION = 1000;
 const FORMAT = { mimeType: 'audio/mp4', audioBitsPerSecond: VOICE_FORMAT.bitsPerSecond };
@@ -20,7 +22,9 @@ export async function createVoiceRecorder({ metering }: { metering: boolean }): 
   const encode = MediaRecorder.isTypeSupported(FORMAT.mimeType) ? undefined : await loadVoiceEncoder();
   const { stream, recorder } = await openMicrophone(encode ? {} : FORMAT);
   const uri = newCacheFile('.m4a');
-  const meter = metering ? createMeter(stream) : undefined;
+  const meter = metering || encode ? createMeter(stream) : undefined;
+  // Firefox opens a microphone before it gives any sound: whoever spoke at once would lose the first words.
+  if (encode) await meter?.begun;
   const writes = createSerialQueue();
   let pieces: Blob[] = [];
   let lastWrite = 0;
@@ -126,6 +130,10 @@ function createMeter(stream: MediaStream) {
   context.createMediaStreamSource(stream).connect(analyser);
   const samples = new Float32Array(analyser.fftSize);
   return {
+    begun: new Promise<unknown>(resolve => {
+      context.addEventListener('statechange', resolve);
+      setTimeout(resolve, LONGEST_START);
+    }),
     level() {
       if (context.state !== 'running') return undefined;
       analyser.getFloatTimeDomainData(samples);
