@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { Animated, ScrollView, StatusBar, StyleSheet, View } from 'react-native';
 import { type Attachment, attachmentCaption, fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
@@ -85,11 +85,7 @@ export function NativeMediaViewer(props: NativeMediaViewerProps) {
       action?.();
     });
   });
-  const isCallBusy = useCallBusy();
-  const leaveForCall = useSteadyHandler(() => isSharing || isClosing.current || props.onClose());
-  useEffect(() => {
-    if (isCallBusy) leaveForCall();
-  }, [isCallBusy, leaveForCall]);
+  const isSilenced = useCallBusy() && isVideo;
   const share = async () => {
     setSharing(true);
     setNotice('');
@@ -169,12 +165,17 @@ export function NativeMediaViewer(props: NativeMediaViewerProps) {
               <SectionText style={styles.words}>{caption}</SectionText>
             </ScrollView>
           )}
+          {isSilenced && (
+            <SectionText accessibilityRole="alert" style={styles.notice}>
+              {t('Видео можно посмотреть после звонка.')}
+            </SectionText>
+          )}
           {notice !== '' && (
             <TransientNotice accessibilityRole="alert" style={styles.notice}>
               {t(notice)}
             </TransientNotice>
           )}
-          {isFull && <VideoBar playback={playback} onUse={controls.show} onScrub={setScrubbing} />}
+          {isFull && !isSilenced && <VideoBar playback={playback} onUse={controls.show} onScrub={setScrubbing} />}
           <ViewerFooter
             navigation={navigation}
             disabled={isSharing}

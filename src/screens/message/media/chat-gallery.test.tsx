@@ -1,9 +1,11 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { applyLanguage } from '@/core/i18n/language';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { InsetsProvider } from '@/platform/window-frame';
 import { heldMedia, photo } from '@/screens/media/resource/held-media.fixture';
+import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import { MessageBubble } from '../bubble/message-bubble';
 import { ChatMediaGallery } from './chat-gallery';
 
@@ -54,4 +56,35 @@ test('from one photo the user goes on to the next, one at a time', async () => {
   press('Удалить');
   expect(onDelete.mock.calls).toEqual([[photos[0]]]);
   await vi.waitFor(() => expect(screen.queryByText('Author 1')).toBeNull());
+});
+
+test('during a call photos open, and a video says when it can be seen', async () => {
+  const { source, settle } = heldMedia();
+  const calling = createMessengerSource({ hub: { isCalling: true } as Messenger });
+  const lake = photo('2');
+  const video: ChatMessage = { ...lake, attachment: { ...lake.attachment!, mime: 'video/mp4', kind: 'video' } };
+  render(
+    <MessengerProvider value={calling}>
+      <InsetsProvider initialMetrics={metrics}>
+        <ChatMediaGallery
+          messages={[photo('1'), video]}
+          author={({ id }) => `Author ${id}`}
+          source={source}
+          peerKey={undefined}
+          onDelete={() => {}}
+        >
+          <MessageBubble message={photo('1')} mediaSource={source} />
+          <MessageBubble message={video} mediaSource={source} />
+        </ChatMediaGallery>
+      </InsetsProvider>
+    </MessengerProvider>,
+  );
+  await settle('1', 'arrive');
+  await settle('2', 'arrive');
+  press('Открыть фото');
+  await screen.findByText('Author 1');
+  press('Закрыть просмотр');
+  await vi.waitFor(() => expect(screen.queryByText('Author 1')).toBeNull());
+  press('Воспроизвести видео');
+  await screen.findByText('Видео можно посмотреть после звонка.');
 });

@@ -9,7 +9,6 @@ import { useMediaLoader } from '@/screens/media/resource/media-resource';
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { NativeMediaViewer } from '@/screens/media/viewer/media-viewer';
 import { spotOfPicture } from '@/screens/media/viewer/picture-spots';
-import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { openGroupPreview } from './group-preview';
 import { ChatMediaGalleryContext, galleryMessageKey, galleryMessages } from './media-gallery';
@@ -28,17 +27,10 @@ type GalleryProps = {
 /** Lets the photos and videos of the chat inside it open full screen, wherever their rows go meanwhile. */
 export function ChatMediaGallery({ children, ...gallery }: GalleryProps & { children: ReactNode }) {
   const [opened, setOpened] = useState<AnyMessage>();
-  const isCallBusy = useCallBusy();
-  useEffect(() => {
-    if (isCallBusy) setOpened(undefined);
-  }, [isCallBusy]);
-  const open = useSteadyHandler((message: AnyMessage) => {
-    if (!isCallBusy) setOpened(message);
-  });
   const Window =
     opened && (streamedVideoState(opened) || opened.mediaDownload) ? ArrivingVideoWindow : ChatGalleryWindow;
   return (
-    <ChatMediaGalleryContext.Provider value={open}>
+    <ChatMediaGalleryContext.Provider value={setOpened}>
       {children}
       {opened && <Window {...gallery} opened={opened} onClose={() => setOpened(undefined)} />}
     </ChatMediaGalleryContext.Provider>

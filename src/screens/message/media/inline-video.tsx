@@ -12,10 +12,15 @@ import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import type { LearnRatio } from './media-shape';
 
-type InlineVideoProps = { uri: string | undefined; onRatio: LearnRatio };
+type InlineVideoProps = {
+  uri: string | undefined;
+  onRatio: LearnRatio;
+  /** Opens it full screen, which says during a call why it isn't played. */
+  onOpen: (() => void) | undefined;
+};
 
 /** Lies over the still of a video. Its button plays it right there; whatever covers the chat or is heard next ends that. */
-export function InlineVideo({ uri, onRatio }: InlineVideoProps) {
+export function InlineVideo({ uri, onRatio, onOpen }: InlineVideoProps) {
   useLanguage();
   // One that still arrives gets another address once it is whole. Until that is loaded, and after it, the old one plays on.
   const [played, setPlayed] = useState<{ uri: string; owner: PlaybackClaim }>();
@@ -36,7 +41,8 @@ export function InlineVideo({ uri, onRatio }: InlineVideoProps) {
   useEffect(() => played?.owner.release, [played]);
   const play = (address: string) => setPlayed({ uri: address, owner: claimVoicePlayback(end) });
   const press = useInnerPress(() => {
-    if (played) toggle.current?.();
+    if (isCallBusy) onOpen?.();
+    else if (played) toggle.current?.();
     else if (uri && !isHeld) play(uri);
   });
   const isMoved = state === 'failed' && uri !== undefined && uri !== played?.uri;

@@ -57,7 +57,7 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
   const press = useInnerPress(tap);
   const failure = error ?? (isBroken ? 'Предпросмотр недоступен. Фото можно сохранить.' : '');
   if (message.attachment!.roundVideo && resource) {
-    return <RoundMessage frame={frame} uri={resource.url} poster={picture} />;
+    return <RoundMessage frame={frame} uri={resource.url} poster={picture} onOpen={open} />;
   }
   return (
     <>
@@ -85,7 +85,7 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
           </PlainView>
         )}
       </PlainPress>
-      {kind === 'video' && !failure && <InlineVideo uri={resource?.url} onRatio={onRatio} />}
+      {kind === 'video' && !failure && <InlineVideo uri={resource?.url} onRatio={onRatio} onOpen={open} />}
       {resource && message.mediaDownload === 'pending' && (
         <PlainView style={styles.corner}>
           <MediaReceiveProgress source={source} message={message} light trackedOnly />
