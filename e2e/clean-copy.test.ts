@@ -163,7 +163,7 @@ async function privatePhoto(page: Page): Promise<PickedFile> {
   return { name: 'letter.jpg', mimeType: 'image/jpeg', buffer };
 }
 
-/** Covers a line by hand. */
+/** Covers a line by hand; the last one with all that is below. */
 async function coverLine(page: Page, index: number): Promise<void> {
   await page.getByRole('button', { name: 'Выделить вручную' }).click();
   const { x, y, width, height } = (await page.getByTestId('clean-copy-image').boundingBox())!;
@@ -171,7 +171,7 @@ async function coverLine(page: Page, index: number): Promise<void> {
   await page.mouse.move(x + 0.05 * width, y + top * height);
   await page.mouse.down();
   await page.mouse.move(x + 0.5 * width, y + bottom * height, { steps: 3 });
-  await page.mouse.move(x + 0.95 * width, y + bottom * height);
+  await page.mouse.move(x + 0.95 * width, y + (index === LINES.length - 1 ? 1.3 : bottom) * height);
   await page.mouse.up();
   await page.getByRole('button', { name: 'Закончить выделение' }).click();
 }
@@ -226,8 +226,8 @@ async function coverPrivate(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Найти личные данные' }).click();
   await page.getByText('Скрыто областей: 3').waitFor();
   await page.getByRole('button', { name: 'Удалить плашку 3' }).click();
-  await coverLine(page, 0);
   await coverLine(page, 4);
+  await coverLine(page, 0);
   // The phone number stays. With the keys, too.
   await page.getByTestId('clean-copy-mask-auto-1').press('Space');
   await page.getByText('Скрыто областей: 3').waitFor();

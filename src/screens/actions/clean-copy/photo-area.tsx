@@ -124,12 +124,12 @@ const placeOf = ({ x, y, width, height }: CleanCopyRect, size: Size) => ({
 });
 
 const styles = StyleSheet.create({
-  area: { flex: 1, minHeight: 160, alignItems: 'center', justifyContent: 'center', overflow: 'hidden' },
+  area: { flex: 1, minHeight: 120, alignItems: 'center', justifyContent: 'center', overflow: 'hidden' },
   text: { padding: uiSize(16), fontSize: uiSize(15), textAlign: 'center' },
   untouchable: { pointerEvents: 'none' },
   passing: { pointerEvents: 'box-none' },
-  // The page must not scroll under the finger.
-  drawing: { touchAction: 'none', cursor: 'crosshair' } as object,
+  // The page must not scroll under the finger, nor be selected by a mouse.
+  drawing: { touchAction: 'none', userSelect: 'none', cursor: 'crosshair' } as object,
   covered: { position: 'absolute', borderWidth: 1, borderColor: '#000000', backgroundColor: '#000000' },
   open: { position: 'absolute', borderWidth: 2, borderStyle: 'dashed', backgroundColor: '#288bd522' },
   draft: {
