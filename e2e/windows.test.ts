@@ -1,7 +1,9 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
-import { button } from './buttons';
+import { button, press } from './buttons';
+import { messageField } from './chat-steps';
+import { drawPhotos, pick, twoChats } from './picked-files';
 
 const SHEETS = '/?gallery=sheets-and-menus&plain&language=en';
 
@@ -61,3 +63,29 @@ browserTest(
     expect(await titles(page)).toHaveLength(1);
   },
 );
+
+browserTest('on a phone held sideways the last button of everything is on the screen', async stage => {
+  const [anna] = await twoChats(stage);
+  await pick(anna, await drawPhotos(anna, 1));
+  await press(anna, 'Скрыть личное');
+  await anna.setViewportSize({ width: 640, height: 280 });
+  const isSeen = async (name: string) => {
+    const place = async () => {
+      const { y = -1, height = 0 } = (await button(anna, name).boundingBox()) ?? {};
+      return [y, y + height];
+    };
+    await expect.poll(place, { message: name }).toSatisfy(([top, bottom]) => top >= 0 && bottom <= 280);
+  };
+  await isSeen('Использовать чистую копию');
+  await press(anna, 'Отмена');
+  await press(anna, 'Убрать файл');
+  await anna.keyboard.press('Escape');
+  await press(anna, 'Действия в разговоре');
+  await isSeen('Галерея');
+  await anna.keyboard.press('Escape');
+  await press(anna, 'Записать круглое видео');
+  await isSeen('Закрыть');
+  await press(anna, 'Закрыть');
+  await messageField(anna).fill('A long story\n'.repeat(9));
+  await isSeen('Отправить');
+});

@@ -1,8 +1,8 @@
 import { useRef, useState } from 'react';
-import { Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useScreenInsets } from '@/platform/window-frame';
+import { useScreenInsets, useWindowSize } from '@/platform/window-frame';
 import { CleanCopyEditor } from '@/screens/actions/clean-copy/editor';
 import { Icon } from '@/ui/kit/icons/icon';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
@@ -51,6 +51,8 @@ function AttachmentMenu({ attachments, hasContacts, more }: AttachmentMenuProps)
   useLanguage();
   const { items, isBusy, error, close, leaveMenu, pick, show } = attachments;
   const insets = useScreenInsets();
+  const bottom = insets.bottom + ABOVE_COMPOSER;
+  const highest = useWindowSize().height - insets.top - bottom;
   const card = useRef<View>(null);
   const edge = useRef<View>(null);
   // A wide window shows the contacts on the left of the chat.
@@ -70,11 +72,7 @@ function AttachmentMenu({ attachments, hasContacts, more }: AttachmentMenuProps)
         onShow={() => focusInto(card.current)}
       >
         <MenuBackdrop onDismiss={leaveMenu} label={t('Закрыть')} />
-        <View
-          ref={card}
-          aria-modal
-          style={[looks.card, { left: chatLeft + uiSize(10), bottom: insets.bottom + ABOVE_COMPOSER }]}
-        >
+        <View ref={card} aria-modal style={[looks.card, { left: chatLeft + uiSize(10), bottom, maxHeight: highest }]}>
           <AttachmentMenuSurface />
           <View style={styles.header}>
             <SectionText accessibilityRole="header" style={[styles.title, { color: colors.muted }]}>
@@ -82,24 +80,26 @@ function AttachmentMenu({ attachments, hasContacts, more }: AttachmentMenuProps)
             </SectionText>
             <CloseButton size={18} label={t('Закрыть')} onPress={close} style={styles.close} />
           </View>
-          <MenuRow title={t('Галерея')} icon="photo" disabled={isBusy} onPress={() => void pick()} />
-          {hasContacts && (
-            <MenuRow title={t('Контакты')} icon="people" disabled={isBusy} onPress={() => show('contacts')} />
-          )}
-          {more.map(({ title, icon, isShining, disabled, run }) => (
-            <MenuRow
-              key={title}
-              title={title}
-              icon={icon}
-              isShining={isShining}
-              disabled={isBusy || items.length > 0 || !!disabled}
-              onPress={() => {
-                close();
-                run();
-              }}
-            />
-          ))}
-          <Failure error={error} />
+          <ScrollView style={styles.rows} keyboardShouldPersistTaps="handled">
+            <MenuRow title={t('Галерея')} icon="photo" disabled={isBusy} onPress={() => void pick()} />
+            {hasContacts && (
+              <MenuRow title={t('Контакты')} icon="people" disabled={isBusy} onPress={() => show('contacts')} />
+            )}
+            {more.map(({ title, icon, isShining, disabled, run }) => (
+              <MenuRow
+                key={title}
+                title={title}
+                icon={icon}
+                isShining={isShining}
+                disabled={isBusy || items.length > 0 || !!disabled}
+                onPress={() => {
+                  close();
+                  run();
+                }}
+              />
+            ))}
+            <Failure error={error} />
+          </ScrollView>
         </View>
       </SequencedModal>
     </>
@@ -157,6 +157,7 @@ const styles = StyleSheet.create({
   header: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between', paddingLeft: uiSize(16) },
   title: { fontSize: uiSize(13), fontWeight: '600' },
   close: { width: uiSize(44), height: uiSize(44) },
+  rows: { flexGrow: 0 },
   row: {
     flexDirection: 'row',
     alignItems: 'center',

@@ -8,12 +8,17 @@ import { type CleanCopyEditing, type CleanCopyState, isEditable } from './editin
 import { EditorButton } from './editor-button';
 import { RegionList } from './region-list';
 
-type EditorPanelProps = { editing: CleanCopyEditing; state: CleanCopyState };
+type EditorPanelProps = {
+  editing: CleanCopyEditing;
+  state: CleanCopyState;
+  /** It stands beside the photo, and not below it. */
+  isBeside: boolean;
+};
 
 const LONGEST_LANGUAGE = 24;
 
-/** What can be done with the photo above it, and how far that is. */
-export function EditorPanel({ editing, state }: EditorPanelProps) {
+/** What can be done with the photo, and how far that is. */
+export function EditorPanel({ editing, state, isBeside }: EditorPanelProps) {
   useLanguage();
   const { phase, photo, regions, earlier, isDrawing, error, reading } = state;
   const disabled = !isEditable(state);
@@ -28,7 +33,10 @@ export function EditorPanel({ editing, state }: EditorPanelProps) {
   );
   const note = [styles.note, { color: colors.text }];
   return (
-    <ScrollView style={[styles.panel, { borderTopColor: colors.line }]} contentContainerStyle={styles.content}>
+    <ScrollView
+      style={[isBeside ? styles.beside : styles.below, { borderColor: colors.line }]}
+      contentContainerStyle={styles.content}
+    >
       <SectionText testID="clean-copy-privacy-hint" style={note}>
         {t(
           'Проверьте копию сами: распознавание может пропустить данные. Лица скрывайте вручную. Оригинал не изменится.',
@@ -109,7 +117,8 @@ function languagesRead({ languages, isLimited }: NonNullable<CleanCopyState['rea
 }
 
 const styles = StyleSheet.create({
-  panel: { flexGrow: 0, flexShrink: 0, maxHeight: 285, borderTopWidth: 1 },
+  below: { flexGrow: 0, flexShrink: 1, maxHeight: 285, borderTopWidth: 1 },
+  beside: { flexGrow: 0, width: '50%', maxWidth: uiSize(440), borderLeftWidth: 1 },
   content: { gap: uiSize(8), paddingHorizontal: uiSize(16), paddingVertical: uiSize(10) },
   row: { flexDirection: 'row', gap: uiSize(8) },
   note: { fontSize: uiSize(14), lineHeight: uiSize(19) },

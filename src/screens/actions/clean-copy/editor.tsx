@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } fr
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useScreenInsets } from '@/platform/window-frame';
+import { useScreenInsets, useWindowSize } from '@/platform/window-frame';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { focusInto } from '@/ui/kit/keyboard/focus';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -36,6 +36,8 @@ export function CleanCopyEditor({ input, enabled, onResult }: CleanCopyEditorPro
   const { isOpen } = state;
   const content = useRef<View>(null);
   const insets = useScreenInsets();
+  const { width, height } = useWindowSize();
+  const isWide = width > height;
 
   useLayoutEffect(() => {
     if (!isWanted) editing.close();
@@ -88,8 +90,10 @@ export function CleanCopyEditor({ input, enabled, onResult }: CleanCopyEditorPro
         <SectionText style={[styles.hint, { color: colors.muted }]}>
           {t('Фото обрабатывается на этом устройстве.')}
         </SectionText>
-        <PhotoArea editing={editing} state={state} />
-        <EditorPanel editing={editing} state={state} />
+        <View style={[styles.work, isWide && styles.wide]}>
+          <PhotoArea editing={editing} state={state} />
+          <EditorPanel editing={editing} state={state} isBeside={isWide} />
+        </View>
         <View style={styles.footer}>
           <EditorButton
             id="use"
@@ -120,5 +124,7 @@ const styles = StyleSheet.create({
   title: { flex: 1, fontSize: uiSize(20), fontWeight: '700' },
   cancel: { minWidth: uiSize(96) },
   hint: { paddingHorizontal: uiSize(16), paddingBottom: uiSize(8), fontSize: uiSize(13) },
+  work: { flex: 1, minHeight: 0 },
+  wide: { flexDirection: 'row' },
   footer: { paddingHorizontal: uiSize(16), paddingVertical: uiSize(10) },
 });

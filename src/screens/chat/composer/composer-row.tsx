@@ -136,6 +136,7 @@ const looks = themedStyles(() => ({
   },
   field: {
     flex: 1,
+    alignSelf: 'stretch',
     borderWidth: 1,
     borderColor: colors.composerBorder,
     borderRadius: chatUiSize(24),
@@ -145,7 +146,13 @@ const looks = themedStyles(() => ({
 
 const styles = StyleSheet.create({
   faded: { opacity: 0.5 },
-  row: { flexDirection: 'row', alignItems: 'flex-end', gap: chatUiSize(8), paddingHorizontal: chatUiSize(8) },
+  row: {
+    flexShrink: 1,
+    flexDirection: 'row',
+    alignItems: 'flex-end',
+    gap: chatUiSize(8),
+    paddingHorizontal: chatUiSize(8),
+  },
   emoji: { position: 'absolute', right: 0, bottom: 0, width: chatUiSize(46), height: chatUiSize(46) },
   recording: { justifyContent: 'center', minHeight: chatUiSize(46), paddingHorizontal: chatUiSize(14) },
 });

@@ -34,7 +34,7 @@ const MOST_LINES = 9;
 const PADDING = 8;
 const LOWEST = 46;
 
-/** The field of a composer: as high as its text, or as what stands there without one, up to nine lines. */
+/** The field of a composer: as high as its text, or as what stands there without one, up to nine lines and the room there is. */
 export function GrowingMessageInput({
   ref,
   value,
@@ -147,7 +147,13 @@ const padding = {
 };
 
 const styles = StyleSheet.create({
-  box: { width: '100%', minHeight: chatUiSize(LOWEST), borderRadius: chatUiSize(23), overflow: 'hidden' },
+  box: {
+    flexShrink: 1,
+    width: '100%',
+    minHeight: chatUiSize(LOWEST),
+    borderRadius: chatUiSize(23),
+    overflow: 'hidden',
+  },
   mirror: { ...padding, minHeight: chatUiSize(LOWEST), opacity: 0, pointerEvents: 'none', includeFontPadding: false },
   field: {
     ...padding,

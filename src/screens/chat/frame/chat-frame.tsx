@@ -258,5 +258,6 @@ const styles = StyleSheet.create({
   overlay: { position: 'absolute', inset: 0, pointerEvents: 'box-none' },
   top: { paddingBottom: chatUiSize(2) },
   viewport: { flex: 1, minHeight: 0, pointerEvents: 'box-none' },
-  bottom: { pointerEvents: 'box-none' },
+  // On a low screen a long text is scrolled in its field.
+  bottom: { flexShrink: 1, pointerEvents: 'box-none' },
 });

@@ -23,12 +23,16 @@ type ReelRecorderProps = {
 
 const WIDEST = uiSize(330);
 const PADDING = uiSize(18);
+/** What stands above and below the picture, and some air. */
+const BESIDE_PICTURE = uiSize(190);
+/** Room for the buttons. */
+const NARROWEST = uiSize(230);
 
 /** Records a round video message, over the chat. */
 export function ReelRecorder({ confirmLabel, onClose, onRecorded }: ReelRecorderProps) {
   useLanguage();
   const insets = useScreenInsets();
-  const { width } = useWindowSize();
+  const { width, height } = useWindowSize();
   const capture = useCapture({
     story: false,
     count: 0,
@@ -41,11 +45,11 @@ export function ReelRecorder({ confirmLabel, onClose, onRecorded }: ReelRecorder
   const close = () => {
     if (!isBusy) onClose();
   };
-  const side = Math.min(width - uiSize(72), WIDEST);
+  const side = Math.min(width - uiSize(72), height - insets.top - insets.bottom - BESIDE_PICTURE, WIDEST);
   return (
     <SequencedModal transparent animationType="fade" onRequestClose={close}>
       <View style={[styles.page, { paddingTop: insets.top, paddingBottom: insets.bottom }]}>
-        <View aria-modal style={[styles.card, { width: side + 2 * PADDING }]}>
+        <View aria-modal style={[styles.card, { width: Math.max(side, NARROWEST) + 2 * PADDING }]}>
           <View style={styles.top}>
             {camera.phase === 'recording' && <RecordingClock elapsed={camera.elapsed} />}
             <View style={styles.close}>
