@@ -130,16 +130,19 @@ browserTest('messages shine through the message field only while one goes back t
         .some(({ textContent }) => /^Line \d+\D*$/.test(textContent ?? ''));
     }, field);
   await anna.mouse.move(field.x, field.y - 300);
-  const scroll = async (times: number) => {
-    for (let time = 0; time < times; time++) {
-      await anna.mouse.wheel(0, -80);
-      await anna.waitForTimeout(50);
-    }
+  const goBack = async () => {
+    await anna.mouse.wheel(0, -80);
+    await anna.waitForTimeout(50);
   };
   await message(anna, 'Line 60').waitFor();
-  await scroll(2);
+  await goBack();
+  await goBack();
   expect(await behindField()).toBe(false);
-  await scroll(8);
-  await expect.poll(behindField).toBe(true);
+  let isSeen = false;
+  for (let step = 0; step < 50 && !isSeen; step++) {
+    await goBack();
+    isSeen = await behindField();
+  }
+  expect(isSeen).toBe(true);
   await expect.poll(behindField).toBe(false);
 });
