@@ -17,8 +17,16 @@ export type OpenCamera = Omit<CameraHandle, 'takePicture'> & {
 const SIZES = { '1080p': { width: 1920, height: 1080 }, '720p': { width: 1280, height: 720 } };
 /** Photos are taken from the moving picture: as large as the camera can move it. */
 const PHOTO = { width: 4096, height: 3072 };
-/** The first that the browser records: MPEG-4, in Safari before 18.4 with AAC alone, and WebM in Firefox. */
-const VIDEO_FORMATS = ['video/mp4;codecs=avc1.42E028,opus', 'video/mp4', 'video/webm'];
+/**
+ * The first that the browser records: MPEG-4, and WebM in Firefox. Safari before 26 can't decode sound to encode it anew, and
+ * must record the AAC that the film keeps.
+ */
+const VIDEO_FORMATS = [
+  ...('AudioDecoder' in globalThis ? ['video/mp4;codecs=avc1.42E028,opus'] : []),
+  'video/mp4;codecs=avc1.42E028,mp4a.40.2',
+  'video/mp4',
+  'video/webm',
+];
 /** In milliseconds. */
 const PIECE = 1000;
 
