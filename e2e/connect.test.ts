@@ -101,6 +101,7 @@ browserTest('a personal link leads to whoever sent it, once', async ({ open }) =
   await say(anna).press('Подключить этот телефон');
   await say(anna).press('Показать ссылку');
   const link = await say(anna).field('Ссылка для близкого').inputValue();
+  await say(anna).press('RUVI — на главный экран');
 
   await boris.goto(link.slice(address.length));
   await say(boris).sees('Вас приглашает {0}', ['Anna']);
@@ -109,6 +110,9 @@ browserTest('a personal link leads to whoever sent it, once', async ({ open }) =
   await say(boris).press('Открыть приглашение');
   await say(boris).press('Присоединиться');
   await boris.getByPlaceholder('Сообщение').waitFor();
+  await say(anna).sees('{0} принял(а) ваше приглашение. Нажмите «+», чтобы добавить в контакты.', ['Boris']);
+  await say(anna).press('Добавить собеседника');
+  await anna.getByRole('button', { name: say(anna).say('{0} присоединился', ['Boris']) }).click();
   await say(anna).press('Добавить и открыть разговор');
   await anna.getByPlaceholder('Сообщение').waitFor();
   await boris.reload();

@@ -184,6 +184,9 @@ describe('an invitation link', () => {
     expect((await enroll(guest, invitation, anna)).status).toBe(200);
     expect((await enroll(guest, invitation, anna)).status).toBe(200);
     expect((await enroll(late, invitation, anna)).status).toBe(403);
+    // Whoever sent it may look only after the link has run out for everybody else.
+    time += 8 * 86_400_000;
+    vi.advanceTimersByTime(10_000);
     expect(await status()).toEqual({ receipt: 'ab'.repeat(60) });
 
     // While it lasts, such a pair isn't listed: the devices would purge it for its epoch.

@@ -7,6 +7,8 @@ import { connectPair, findPair } from '../records/pairs';
 import { admit } from '../records/people';
 
 const INVITATION_MS = 7 * 86_400_000;
+/** A link by which somebody has joined waits for its issuer, who may look much later. */
+const NEVER = Number.MAX_SAFE_INTEGER;
 
 type InvitationRow = {
   readonly id: string;
@@ -107,7 +109,9 @@ function enroll(server: Server, guest: Guest, body: Request['body']): void {
   }
   if (row.guest !== null) return;
   connectPair(server, row.issuer, guest.key, true);
-  server.sql('UPDATE invitations SET guest = ?, receipt = ? WHERE id = ?').run(guest.key, receipt, row.id);
+  server
+    .sql('UPDATE invitations SET guest = ?, receipt = ?, expires = ? WHERE id = ?')
+    .run(guest.key, receipt, NEVER, row.id);
 }
 
 function usedInvitation(): Refusal {

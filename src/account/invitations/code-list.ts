@@ -7,7 +7,9 @@ import { accessClient, loadAccess } from '@/net/api/access/access-client';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { type ContactCodeItem, readContactCodes } from './contact-code';
-import { processAccountInvitations } from './invitation-progress';
+import { announceInvitation, processAccountInvitations } from './invitation-progress';
+import { joinedByLink } from './link-invitation';
+import type { PairingReceipt } from './pairing-receipt';
 
 const PAUSE_MS = 5000;
 /** The status of a profile that has no account. */
@@ -19,6 +21,8 @@ export type CodeList = {
   readonly hasAccount: boolean | undefined;
   /** Why the last question failed, as a text for the user; otherwise empty. */
   readonly failure: string;
+  /** Who has joined by the user's personal link, and waits to be added. */
+  readonly joined?: PairingReceipt | undefined;
 };
 
 type Poll = {
@@ -26,6 +30,8 @@ type Poll = {
   refresh(): Promise<void>;
   end(): void;
 };
+
+const noticeOfJoining = '{0} принял(а) ваше приглашение. Нажмите «+», чтобы добавить в контакты.';
 
 const unasked: CodeList = { items: [], hasAccount: undefined, failure: '' };
 const listeners = createListeners();
@@ -75,11 +81,12 @@ function startPoll(): Poll {
     if (isOver) return;
     clearTimeout(timer);
     isAsking = true;
-    const news = await readList(client);
+    const [news, joined] = await Promise.all([readList(client), joinedByLink(client, list.joined)]);
     isAsking = false;
     if (isOver) return;
     timer = setTimeout(() => void refresh(), PAUSE_MS);
-    show(news);
+    if (joined && joined !== list.joined) announceInvitation(noticeOfJoining, joined.name);
+    show({ ...news, joined });
   };
   const refresh = () => {
     if (!next) {

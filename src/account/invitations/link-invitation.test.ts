@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeIdentity } from '@/core/crypto/identity';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
@@ -12,7 +12,7 @@ import { captureInvitationLink, launchLink } from '../invitation-link';
 import { nativeServerOrigin } from '../service/origin';
 import { readContactCodes } from './contact-code';
 import { processAccountInvitations } from './invitation-progress';
-import { join, linkInvitation, watchAnswer } from './link-invitation';
+import { join, joinedByLink, linkInvitation, pendingLinkInvitation, watchAnswer } from './link-invitation';
 import { openPairing, type PairingReceipt, sealPairing } from './pairing-receipt';
 
 const server = accountServerBeforeEach();
@@ -49,6 +49,13 @@ test('whoever follows the link is named to its sender, and knows them; nobody el
     watchAnswer(sent, { joined, failed, waiting: () => failed(new Error('Nobody has joined')) });
   });
   expect(peer).toMatchObject({ publicKey: boris.publicKey, name: FOXES.slice(0, 40) });
+
+  // After the link's own time she has no other way to learn of him.
+  vi.spyOn(Date, 'now').mockReturnValue(sent.expires + 1);
+  onTestFinished(() => void vi.restoreAllMocks());
+  expect(await pendingLinkInvitation()).toBeUndefined();
+  expect(await joinedByLink(() => accessClient(url, 'vps-relay'), undefined)).toEqual(peer);
+  expect(await pendingLinkInvitation()).toMatchObject({ id: sent.id });
 });
 
 test('whoever is a contact by a code already can follow a link of the same person, too', async () => {

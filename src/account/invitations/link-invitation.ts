@@ -1,4 +1,4 @@
-import { isHex, isRecord, isTime } from '@/basics/record-checks';
+import { isHex, isRecord, isTime, LATEST_TIME } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { wrongReply } from '@/basics/wrong-reply';
 import { hex } from '@/core/crypto/codecs';
@@ -9,7 +9,8 @@ import { accessClient, pendingInvitation, prepareAccess } from '@/net/api/access
 import { type ContactInvitation, makeInvitation, parseInvitation } from '@/net/api/access/invitation';
 import { webOrigin } from '@/net/api/access/launch-link';
 import type { ServerAccess } from '@/net/api/access/server-access';
-import { isRefusal } from '@/net/api/client/request-errors';
+import { isRefusal, statusOf } from '@/net/api/client/request-errors';
+import type { ServerClient } from '@/net/api/client/server-client';
 import { clearLaunch } from '../invitation-link';
 import { openPairing, type PairingReceipt, sealPairing } from './pairing-receipt';
 
@@ -55,6 +56,32 @@ export async function linkInvitation(url: string, displayName: string): Promise<
   const invitation = { id, expires, url, pairingKey: pairing.key, code };
   await pendingInvitation(MODE, invitation);
   return invitation;
+}
+
+/**
+ * Who has joined by the link that was shared last, and isn't added or refused yet. `known` is what the last question gave.
+ * From then on the link has no end.
+ */
+export async function joinedByLink(
+  client: () => Promise<ServerClient>,
+  known: PairingReceipt | undefined,
+): Promise<PairingReceipt | undefined> {
+  const held = await pendingInvitation(MODE);
+  if (!isPending(held)) return undefined;
+  if (known?.invitationId === held.id) return known;
+  try {
+    const status = await (await client()).invitationStatus(held.id);
+    if (!isRecord(status) || !status.receipt) return undefined;
+    const peer = openPairing(status.receipt, held.pairingKey, held.id, MODE);
+    // The user may have decided meanwhile, on the page that asks too.
+    const current = await pendingInvitation(MODE);
+    if (!isPending(current) || current.id !== held.id) return undefined;
+    await pendingInvitation(MODE, { ...current, expires: LATEST_TIME });
+    return peer;
+  } catch (failure) {
+    if (statusOf(failure) === 404 && held.expires <= sharedTime()) await forgetLinkInvitation();
+    return undefined;
+  }
 }
 
 /** Asks who has joined by the link, again and again until somebody has. Gives back the function that ends it. */

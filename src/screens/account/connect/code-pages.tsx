@@ -42,9 +42,9 @@ export function MenuPage({ connect }: PageProps) {
         art="code"
         onPress={() => connect.go('receive')}
       />
-      {connect.legacy && (
+      {(connect.legacy || connect.joined) && (
         <InvitationButton warm secondary onPress={() => connect.go('legacy')}>
-          {t('Ранее отправленное приглашение')}
+          {connect.joined ? t('{0} присоединился', [connect.joined.name]) : t('Ранее отправленное приглашение')}
         </InvitationButton>
       )}
     </>
