@@ -29,13 +29,13 @@ type SupportChatCardProps = {
   children?: ReactNode;
 };
 
-/** A letter in the chat with whoever wrote or gets it. It leads to its mailbox. */
+/** A letter in the chat with whoever wrote or gets it. It leads to its mailbox, or to the letter itself once that was opened. */
 export function SupportChatCard({ letter, news, name, children }: SupportChatCardProps) {
   useLanguage();
   useThemePreference();
   const card = useRef<View>(null);
   const actions = useEnvelopeActions(letter);
-  const { peer, mode, title } = letter;
+  const { peer, mode, title, openedAt } = letter;
   const isOpened = news === 'opened';
   const [isOpeningSeen, setOpeningSeen] = useState(false);
   useEnvelopeSeen(card, letter, news === 'received');
@@ -48,7 +48,7 @@ export function SupportChatCard({ letter, news, name, children }: SupportChatCar
         accessibilityActions={[{ name: 'longpress', label: t('Действия с конвертом') }]}
         onAccessibilityAction={() => actions.open()}
         onPressIn={useCancelBackgroundHold()}
-        onPress={() => openSocial(peer, undefined, mode)}
+        onPress={() => openSocial(peer, openedAt === undefined ? undefined : socialLetterRef(letter), mode)}
         onLongPress={() => actions.open()}
         style={({ pressed }) => [looks.card, pressed && styles.pressed]}
       >

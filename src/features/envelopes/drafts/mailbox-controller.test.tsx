@@ -150,7 +150,7 @@ test.each([true, false])('after a kill a letter is sent, or lies among the draft
   expect([current().draft.title, await attachmentBlobs.get(part)]).toEqual(isStored ? ['', 'a part'] : ['Rain', null]);
 });
 
-test('a letter is written on as a copy, unless it is still closed', async () => {
+test('an own letter is written on as a copy, and one that was opened is answered with an empty one', async () => {
   const mailbox = await openMailbox(socialLetterRef(letter('1')));
   expect(await mailbox.copyToDraft(letter('2', { from: 'peer' }))).toBe(false);
   expect(await mailbox.copyToDraft(letter('1'))).toBe(true);
@@ -158,6 +158,9 @@ test('a letter is written on as a copy, unless it is still closed', async () => 
   mailbox.close();
   const next = await openMailbox();
   expect(next.current()).toMatchObject({ page: 'compose', draft: { peer, peerChosen: true, title: 'For you' } });
+  next.go('letter');
+  expect(await next.copyToDraft(letter('2', { from: 'peer', openedAt: 1 }))).toBe(true);
+  expect(next.current()).toMatchObject({ page: 'compose', draft: emptyMailboxDraft(peer) });
 });
 
 test('what is too much for a letter leaves the draft as it was', async () => {

@@ -297,14 +297,17 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
         await setMailboxFavorites(hub.identity!, new Set([socialLetterRef(letter)]), !letter.favorite);
       }),
 
-    /** Goes on with a copy of a letter. Gives whether it did. */
+    /** Goes on with a copy of an own letter, or answers another one. Gives whether it did. */
     async copyToDraft(letter: SocialLetter): Promise<boolean> {
       const isOwnOrOpened = letter.from === 'me' || letter.openedAt !== undefined;
       if (!mayChange() || current().page !== 'letter' || letter.mode !== mode || !isOwnOrOpened) return false;
       let isCopied = false;
       await act(async () => {
         const recipient = isRecipient(letter.peer) ? letter.peer : '';
-        const filled = await prepareMailboxDraftCopy(hub, letter, recipient, closing.signal);
+        const filled =
+          letter.from === 'me'
+            ? await prepareMailboxDraftCopy(hub, letter, recipient, closing.signal)
+            : { draft: emptyMailboxDraft(recipient), payloads: [] };
         await drafts.replace(filled, assertLive);
         beginAnew();
         change({ draft: filled.draft, notice: '', page: 'compose' });
