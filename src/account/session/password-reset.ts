@@ -1,7 +1,6 @@
 import { hex } from '@/core/crypto/codecs';
 import { inspectNativeIdentity, random } from '@/core/crypto/profile/native-profile';
 import { accountChanged } from '@/model/contacts/account-changes';
-import { isSignedOut, signedOutProfile } from '@/net/api/access/session';
 import type { EmailRecovery } from '../service/confirmation';
 import { nativeServerOrigin } from '../service/origin';
 import { type AccountOperation, request } from '../service/request';
@@ -60,15 +59,10 @@ export async function resetRecoveredPassword(
   accountChanged();
 }
 
-/** Refuses the account of somebody else on a device that holds a profile. Gives the recovery key that the device knows. */
+/** Refuses the account of somebody else where one is signed in. Gives the recovery key that the device knows. */
 async function requireOwnAccount({ login, publicKey }: EmailRecovery): Promise<string | undefined> {
   const account = await readAccount();
-  const identity = isSignedOut() ? null : await inspectNativeIdentity();
-  const closed = signedOutProfile();
-  if (
-    (account && (account.login !== login || identity?.publicKey !== publicKey)) ||
-    (closed && closed.publicKey !== publicKey)
-  ) {
+  if (account && (account.login !== login || (await inspectNativeIdentity())?.publicKey !== publicKey)) {
     throw new Error('Войдите в тот же аккаунт, чтобы открыть сохранённую переписку.');
   }
   return account?.recoveryKey;

@@ -60,14 +60,16 @@ test('signing out takes the keys of a profile that the device once used before a
   expect(JSON.stringify([...device.secrets])).not.toContain(draft.secretKey);
 });
 
-test('a returning profile keeps what the device holds of it and takes only its new access', async () => {
+test('two accounts take turns on a device: who returns keeps what it holds of them, and takes only a new access', async () => {
   const store = await startApp();
   await signIn(store, ada);
   const contacts = sealed([{ name: 'Новое имя' }], ada.identity);
   device.disk.set(`roda.contacts.v1:${owner}`, contacts);
   await store.signOut();
   expect(device.disk.has(`roda.account.v1:${owner}`)).toBe(false);
-  await expect(signIn(store, boris)).rejects.toThrow('Войдите в тот же аккаунт');
+  await signIn(store, boris);
+  expect(await store.getIdentity()).toEqual(boris.identity);
+  await store.signOut();
   await signIn(store, ada);
   expect(device.disk.get(`roda.contacts.v1:${owner}`)).toBe(contacts);
   expect(device.disk.has(`roda.account.v1:${owner}`)).toBe(true);

@@ -38,10 +38,13 @@ export async function commitProfile(state: ProfileState, signIn: SignIn, registr
   const closed = state.session?.state === 'closed' ? state.session.profile : null;
   if (closed?.deleted) throw new Error('Аккаунт удалён');
   const isReturning = closed !== null && isProfileOf(closed, signIn);
-  const isRemembered = await remembers(state, signIn);
+  const remembered = await rememberedProfile(state, identity);
+  const isRemembered =
+    remembered !== null && !remembered.deleted && remembered.login === signIn.login && isProfileOf(remembered, signIn);
   if (closed && !isReturning) {
-    // Only two others may come: one that was signed out here before it, and the new account made for this sign-out.
-    const isAdmitted = registration ? await isPreparedIdentity(state, closed, identity) : isRemembered;
+    // Others may come and take turns, if they can open all that the device holds of them.
+    const isStranger = remembered === null && closed.publicKey !== identity.publicKey;
+    const isAdmitted = registration ? await isPreparedIdentity(state, closed, identity) : isRemembered || isStranger;
     if (!isAdmitted) throw new Error('Войдите в тот же аккаунт, чтобы открыть сохранённую переписку.');
   }
   if (state.session?.state === 'active' && state.session.url !== url) refuseOtherServer();
@@ -76,11 +79,10 @@ async function isPreparedIdentity(state: ProfileState, closed: ClosedProfile, id
   return record?.closedId === closed.id && sameKeys(parseIdentity(record.identity), identity);
 }
 
-/** Whether the profile was signed out here before another one came, so that the device still holds its data. */
-async function remembers(state: ProfileState, signIn: SignIn): Promise<boolean> {
-  const text = await state.device.secrets.getItem(rememberedProfileKey(signIn.identity.publicKey));
-  const known = text === null ? null : readClosedProfile(text);
-  return known !== null && !known.deleted && known.login === signIn.login && isProfileOf(known, signIn);
+/** The profile as it was signed out here before another one came: the device still holds its data. */
+async function rememberedProfile(state: ProfileState, { publicKey }: Identity): Promise<ClosedProfile | null> {
+  const text = await state.device.secrets.getItem(rememberedProfileKey(publicKey));
+  return text === null ? null : readClosedProfile(text);
 }
 
 function isProfileOf({ publicKey, historyHash: hash, url }: ClosedProfile, { identity, ...signIn }: SignIn): boolean {
