@@ -203,6 +203,20 @@ test('a confirmed call completes the form, and another language asks for consent
   view.unmount();
 });
 
+test('who has no number that can be called gets to the registration by e-mail', async () => {
+  applyLanguage('ru');
+  const view = render(<AccountPanel />);
+  await act(async () => {});
+  await press('Создать аккаунт');
+  type('Логин', 'vera');
+  expect(screen.queryByRole('button', { name: 'Перейти на английский' })).toBeNull();
+  type('Номер телефона', '+49');
+  await press('Перейти на английский');
+  screen.getByRole('button', { name: 'Email me a code' });
+  expect(screen.getByLabelText<HTMLInputElement>('Login').value).toBe('vera');
+  view.unmount();
+});
+
 test('what keeps the buttons off is said at its field, once that is left', async () => {
   applyLanguage('ru');
   const view = render(<AccountPanel />);

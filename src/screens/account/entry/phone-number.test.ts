@@ -32,6 +32,7 @@ test.each([
   ['an 8 alone says nothing yet', '8', '', '+8'],
   ['a Russian number may begin with an 8', '+89', '+8', '+7 (9'],
   ['a Russian number may begin without a country', '9161234567', '', '+7 (916) 123-45-67'],
+  ['a pasted number of another country keeps it', '998901234567', '', '+998 90 123 45 67'],
   ['whoever types a plus means a country', '+998', '+99', '+998'],
   ['other countries have their own form', '4915112345678', '', '+49 1511 2345678'],
   ['too long a number loses its end', '1234567890123456789', '', formatRegistrationPhone('123456789012345')],

@@ -14,7 +14,8 @@ export function formatRegistrationPhone(text: string, previous = ''): string {
   if (!digits) return text ? '+' : '';
   // As Russians write their numbers among themselves. No country begins with 89.
   if (digits.startsWith('89')) digits = `7${digits.slice(1)}`;
-  else if (digits.startsWith('9') && !text.startsWith('+')) digits = `7${digits}`;
+  // Without its country it has ten digits: longer ones begin with another country.
+  else if (digits.startsWith('9') && digits.length <= 10 && !text.startsWith('+')) digits = `7${digits}`;
   if (!digits.startsWith('7') || digits.length > 11) return new AsYouType().input(`+${digits}`);
   const [area, first, second, third] = [digits.slice(1, 4), digits.slice(4, 7), digits.slice(7, 9), digits.slice(9)];
   return [
@@ -34,6 +35,11 @@ export function normalizedRegistrationPhone(text: string): string {
   const phone = /^\+[\d ()-]{5,30}$/.test(text) ? possibleNumber(text) : undefined;
   if (!phone) throw new Error('Введите международный номер с кодом страны.');
   return phone.number;
+}
+
+/** Whether the field shows the number of a country that nobody can call from. It tells by the first digits. */
+export function isForeignPhone(text: string): boolean {
+  return /^\+([1-69]|8 ?\d)/.test(text);
 }
 
 /** Whether the owner of this number can prove it by a call. */

@@ -18,6 +18,7 @@ import { sharedKeyText } from '../profile/shared-key';
 import { RegistrationAvailability } from './availability';
 import { EmailCodeStep } from './email-code-step';
 import { RegistrationCall } from './phone-call';
+import { isForeignPhone } from './phone-number';
 import { RegistrationField } from './registration-field';
 import type { AccountEntry } from './use-account-entry';
 
@@ -174,6 +175,24 @@ function PhoneField({ entry }: { entry: AccountEntry }) {
       <SectionText matchIos style={looks.small}>
         {hint}
       </SectionText>
+      {(isForeignPhone(entry.texts.phone) || (entry.policy && !entry.isOpen)) && (
+        <>
+          <SectionText matchIos accessibilityLiveRegion="polite" style={looks.small}>
+            {t(
+              'Звонком подтверждаются только номера России и Казахстана. В английской версии аккаунт создаётся по e-mail, а русский язык потом можно вернуть в настройках.',
+            )}
+          </SectionText>
+          <Button
+            registration
+            secondary
+            compact
+            disabled={entry.isBusy || entry.call.isLocked}
+            onPress={entry.goOnInEnglish}
+          >
+            {t('Перейти на английский')}
+          </Button>
+        </>
+      )}
     </>
   );
 }

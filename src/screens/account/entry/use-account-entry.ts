@@ -5,6 +5,7 @@ import { signIn } from '@/account/session/sign-in';
 import { exportRecoveryKey } from '@/account/vault/recovery-export';
 import { generateRecoveryKey } from '@/account/vault/recovery-key';
 import { failureText } from '@/core/i18n/failure-text';
+import { saveLanguagePreference } from '@/core/i18n/language-preference';
 import { useLanguage } from '@/core/i18n/use-language';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
 import { sessionChanged, signedOutProfile } from '@/net/api/access/session';
@@ -257,6 +258,8 @@ export function useAccountEntry(signedOut: boolean) {
     /** Whether nothing but the call is missing. */
     isReadyForCall: isCallable && Object.keys(accountFormIssues(form, 'create')).every(key => key === 'phoneCode'),
     letter,
+    /** There an address is proven, not a phone. */
+    goOnInEnglish: () => void run(() => saveLanguagePreference('en'), say),
     sendCode() {
       if (isBusy || !isOpen || letter.secondsLeft || !passes('email')) return;
       keyboard.dismiss();
