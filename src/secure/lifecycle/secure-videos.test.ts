@@ -66,9 +66,9 @@ test('videos in a secure chat can be played before their end has come, and arriv
   anna.film(boris, 'Hills').catch(() => {});
   await shows(boris, anna, { Lake: 'whole', Sea: 'whole', Hills: 'beginning' });
   anna = await startVideoPhone('Anna', server, anna.kill());
+  const pieces = spoil(['v2/download'], 'damaged');
   goOn();
   const { conversation, messages } = await anna.dialog(boris);
-  const pieces = spoil(['v2/download'], 'damaged');
   await conversation.retry(messages.at(-1)!.id);
   const films = { Lake: 'whole', Sea: 'whole', Hills: 'whole' } as const;
   await shows(boris, anna, films);
