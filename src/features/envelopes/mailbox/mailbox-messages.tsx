@@ -15,7 +15,7 @@ type MailboxMessagesProps = {
   dark: boolean;
 };
 
-/** What a mailbox has to tell, at the end of its pages. */
+/** What a mailbox has to tell: at the end of its pages, or above what is attached to a letter, which may be long. */
 export function MailboxMessages({ mailbox, color, dark }: MailboxMessagesProps) {
   useLanguage();
   const isOnline = useSocialRuntime(({ online }) => online);

@@ -1,4 +1,4 @@
-import { useRef } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { Image, Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -27,8 +27,8 @@ const leaves = {
 };
 const lowerLeaves = artwork('envelope-reference/support/s3-bottom-leaves');
 
-/** Where a letter of support is written. */
-export function SupportComposePage({ screen }: { screen: SupportScreen }) {
+/** Where a letter of support is written. `messages` stand above what is attached, where they are seen. */
+export function SupportComposePage({ screen, messages }: { screen: SupportScreen; messages: ReactNode }) {
   useLanguage();
   const { mailbox, areToolsOpen, setToolsOpen } = screen;
   const { draft, loaded, busy, recordingPending, update } = mailbox;
@@ -103,6 +103,7 @@ export function SupportComposePage({ screen }: { screen: SupportScreen }) {
       {areToolsOpen && <MailboxAttachmentTools mailbox={mailbox} palette={palette} themeId={id} />}
       <MailboxIdeaChoice mailbox={mailbox} />
       {id === 's3' && <Image source={lowerLeaves} resizeMode="stretch" fadeDuration={0} style={styles.lowerLeaves} />}
+      {messages}
       <MailboxDraftAttachments mailbox={mailbox} palette={palette} disabled={isBlocked} />
     </View>
   );

@@ -58,11 +58,11 @@ export function SupportMailbox(props: MailboxProps) {
           </SectionText>
         </View>
       )}
-      {page === 'compose' && <SupportComposePage screen={screen} />}
+      {page === 'compose' && <SupportComposePage screen={screen} messages={messages} />}
       {page === 'preview' && <SupportPreviewPage screen={screen} />}
       {page === 'letter' && letter && <OpenLetter key={mailbox.selected} screen={screen} letter={letter} />}
       {page === 'letter' && !letter && <GoneLetter mode="support" onBack={back} />}
-      {messages}
+      {page !== 'compose' && messages}
       <MailboxDraftMenu
         mode="support"
         open={page === 'compose' && panel === 'draft'}

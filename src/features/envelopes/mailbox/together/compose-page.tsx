@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -20,7 +20,7 @@ import { JointText, useJointDesign } from './joint-text';
 import type { JointMailbox } from './use-together-mailbox';
 
 /** Where a letter for two is written. */
-export function ComposePage({ joint }: { joint: JointMailbox }) {
+export function ComposePage({ joint, messages }: { joint: JointMailbox; messages: ReactNode }) {
   useLanguage();
   const { styleId, palette } = useJointDesign();
   const { mailbox } = joint;
@@ -80,6 +80,7 @@ export function ComposePage({ joint }: { joint: JointMailbox }) {
         onPress={() => {}}
       />
       <MailboxIdeaChoice mailbox={mailbox} />
+      {messages}
       <MailboxDraftAttachments mailbox={mailbox} palette={palette} disabled={isClosed} />
     </View>
   );

@@ -35,9 +35,12 @@ export function TogetherMailbox({ backRef, ...props }: MailboxProps) {
   const hasMasthead = page === 'list' && list.filter !== 'opened';
   const hasDarkHeader =
     (styleId === 'j1' && page !== 'letter') || (styleId === 'j3' && hasMasthead) || styleId === 'j4';
+  const messages = (
+    <MailboxMessages mailbox={mailbox} color={styleId === 'j3' && hasMasthead ? light : muted} dark={dark} />
+  );
   const pages: { readonly [name in typeof page]: () => ReactNode } = {
     list: () => <ListPage joint={joint} hasMasthead={hasMasthead} />,
-    compose: () => <ComposePage joint={joint} />,
+    compose: () => <ComposePage joint={joint} messages={messages} />,
     preview: () => <PreviewPage joint={joint} />,
     letter: () => <GoneLetter mode="together" onBack={joint.leaveLetter} />,
   };
@@ -56,7 +59,7 @@ export function TogetherMailbox({ backRef, ...props }: MailboxProps) {
         room={page === 'letter' && letter && <OpenLetter key={socialLetterRef(letter)} joint={joint} letter={letter} />}
       >
         {pages[page]()}
-        <MailboxMessages mailbox={mailbox} color={styleId === 'j3' && hasMasthead ? light : muted} dark={dark} />
+        {page !== 'compose' && messages}
       </TogetherMailboxShell>
       <MailboxDraftMenu
         mode="together"
