@@ -2,6 +2,7 @@ import { throwIfAborted } from '@/basics/abort';
 import { sharedTime } from '@/basics/shared-time';
 import { sameKeys } from '@/core/crypto/identity';
 import type { VoiceMessage } from '@/core/formats/voice-message';
+import { MEDIA_REMOVED } from '@/core/storage/media/prepared-media';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -27,7 +28,7 @@ export const mediaFetchOperations = {
 
   assertMessageAvailable(this: GroupConversation, message: GroupMessage): void {
     this.assertOpen();
-    if (this.localMediaRemoved.has(groupMessageKey(message))) throw new Error('Медиа удалены на этом устройстве.');
+    if (this.localMediaRemoved.has(groupMessageKey(message))) throw new Error(MEDIA_REMOVED);
     if (message.deleted || findGroupMessage(this.messages, message)?.deleted) throw new Error('Сообщение удалено.');
   },
 

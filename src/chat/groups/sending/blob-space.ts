@@ -7,6 +7,7 @@ import {
   type MediaValue,
   readPlainMedia,
 } from '@/core/storage/media/media-records';
+import { MEDIA_REMOVED } from '@/core/storage/media/prepared-media';
 import type { MediaMessageRef } from '@/core/storage/media/prepared-media-identity';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -155,9 +156,9 @@ function checkWanted(
       !held.serverDeleted &&
       held.attachment?.digest === source.attachment?.digest &&
       !isRemoved(source);
-    if (!isThere) throw new Error('Медиа удалены на этом устройстве.');
+    if (!isThere) throw new Error(MEDIA_REMOVED);
   }
-  if (isRemoved({ author, id })) throw new Error('Медиа удалены на этом устройстве.');
+  if (isRemoved({ author, id })) throw new Error(MEDIA_REMOVED);
   const isGone =
     author === 'wire'
       ? deletions.some(marker => marker.sender === ownKey && marker.id === id) ||

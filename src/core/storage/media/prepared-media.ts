@@ -55,6 +55,9 @@ const LONGEST_RECORD = 8192;
 const FILE_NAME = /^media-[0-9a-f]{32}\.[a-z0-9]{1,8}$/;
 const STOPPED = 'Загрузка отменена.';
 
+/** The user has removed it from this device, to which it doesn't come again. */
+export const MEDIA_REMOVED = 'Медиа удалены на этом устройстве.';
+
 /** How often the media of an owner, a chat or a message was removed. */
 const generations = new Map<string, number>();
 const removals = createListeners<[removed: string]>();

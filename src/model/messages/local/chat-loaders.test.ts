@@ -5,6 +5,7 @@ import { setPairState } from '@/core/storage/history/pair-state';
 import { saveAttachment } from '@/core/storage/media/attachment-store';
 import { device, emptyDeviceBeforeEach, fileOf, peer } from '@/core/storage/media/media-device.fixture';
 import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
+import { MEDIA_REMOVED } from '@/core/storage/media/prepared-media';
 import { saveVoice } from '@/core/storage/media/voice-store';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { saveHistoryDeletions } from '../deletion-marks';
@@ -56,7 +57,7 @@ test('media is read only while its message stands for it', async () => {
   }
   const contexts = [await localPreparedMediaContext(peer, shown), await localPreparedMediaContext(peer, lasting)];
   keyValueStore.entries.set(mediaRemovedKey(device.identity.publicKey, peer, shown), '1');
-  await expect(contexts[0]!.assertAvailable()).rejects.toThrow('Медиа удалено.');
+  await expect(contexts[0]!.assertAvailable()).rejects.toThrow(MEDIA_REMOVED);
   await contexts[1]!.assertAvailable();
 
   // The chat goes on.

@@ -17,7 +17,11 @@ import {
   loadAttachment,
 } from '@/core/storage/media/attachment-store';
 import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
-import { guardPreparedMediaContext, type PreparedMediaContext } from '@/core/storage/media/prepared-media';
+import {
+  guardPreparedMediaContext,
+  MEDIA_REMOVED,
+  type PreparedMediaContext,
+} from '@/core/storage/media/prepared-media';
 import { loadVoice } from '@/core/storage/media/voice-store';
 import { keyValueStore } from '@/platform/key-value-store';
 import { loadHistoryDeletions } from '../deletion-marks';
@@ -145,7 +149,7 @@ export async function localPreparedMediaContext(peer: string, message: ChatMessa
       await assertAttachmentReady(identity, peer, from, id);
       checkPair();
       const found = await keyValueStore.multiGet(marks);
-      if (found.some(([, mark]) => mark !== null)) throw new Error('Медиа удалено.');
+      if (found.some(([, mark]) => mark !== null)) throw new Error(MEDIA_REMOVED);
       checkPair();
     },
   };

@@ -11,7 +11,7 @@ import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
 import { voiceTime } from '../recording/voice-time';
-import { FILE_GONE } from '../resource/media-resource';
+import { isGoneForGood } from '../resource/media-resource';
 import { useInnerPress } from './inner-press';
 import type { VoicePlaybackSnapshot } from './voice-actor';
 import { WaveformSlider } from './waveform-slider';
@@ -100,8 +100,8 @@ export function AndroidVoiceMessageBody({
         </SectionText>
         {footer}
       </PlainView>
-      {error === FILE_GONE && <SectionText style={[styles.error, { color: tones.muted }]}>{t(error)}</SectionText>}
-      {error !== '' && error !== FILE_GONE && (
+      {isGoneForGood(error) && <SectionText style={[styles.error, { color: tones.muted }]}>{t(error)}</SectionText>}
+      {error !== '' && !isGoneForGood(error) && (
         <>
           <TransientNotice accessibilityRole="alert" style={[styles.error, { color: colors.red }]}>
             {t(error)}

@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { watchNetworkReturn } from '@/chat/network-return';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { useCallBusy } from '@/screens/shell/messenger-context';
-import { FILE_GONE, useNativeMediaResource } from '../resource/media-resource';
+import { isGoneForGood, useNativeMediaResource } from '../resource/media-resource';
 import { type ChatMediaSource, useMediaSource } from '../resource/media-source';
 import { MediaReceiveProgress } from './receive-progress';
 import { AndroidVoiceMessageBody } from './voice-body';
@@ -27,7 +27,7 @@ export function VoiceMessagePlayer({ message, peerKey, mediaSource, footer }: Vo
   const [attempt, setAttempt] = useState(0);
   const { resource, error = '' } = useNativeMediaResource(source, message, peerKey, attempt);
   useEffect(() => {
-    if (error && error !== FILE_GONE) return watchNetworkReturn(() => setAttempt(count => count + 1));
+    if (error && !isGoneForGood(error)) return watchNetworkReturn(() => setAttempt(count => count + 1));
   }, [error]);
   const isLoading = message.from === 'peer' && !resource && !error && !snapshot.error;
   return (

@@ -3,6 +3,7 @@ import { failureText } from '@/core/i18n/failure-text';
 import { mediaResourceKey, type ResourceMessage } from '@/core/storage/cache/media-resource-keys';
 import type { MediaResource, MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource, loadNativeMediaResource, peekMediaResource } from '@/core/storage/cache/media-resources';
+import { MEDIA_REMOVED } from '@/core/storage/media/prepared-media';
 import { statusOf } from '@/net/api/client/request-errors';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
@@ -11,6 +12,9 @@ export const MEDIA_GONE = 'Медиа удалено.';
 
 /** Its file can't be had any more: nobody needs to try again. */
 export const FILE_GONE = 'Файл больше недоступен.';
+
+/** Whether it is of no use to try again after this error. */
+export const isGoneForGood = (error: string | undefined) => error === FILE_GONE || error === MEDIA_REMOVED;
 
 type ShownMedia = {
   resource?: MediaResource | undefined;
@@ -75,10 +79,15 @@ function createMediaLoader(): { load: LoadMedia; close: () => void } {
           if (!isWanted) return;
           isWanted = false;
           letGo();
-          const tell = () => (resource.unavailable ? fail(MEDIA_GONE) : show(resource));
+          let isHeld = true;
+          const tell = () => {
+            if (!resource.unavailable) show(resource);
+            else void whyGone(source, message).then(reason => isHeld && fail(reason));
+          };
           tell();
           const unwatch = resource.watch(tell);
           letGo = () => {
+            isHeld = false;
             unwatch();
             release();
           };
@@ -94,6 +103,16 @@ function createMediaLoader(): { load: LoadMedia; close: () => void } {
     },
     close: () => letGo(),
   };
+}
+
+/** Why a file went while it was shown. */
+async function whyGone(source: MediaSource | undefined, message: ResourceMessage): Promise<string> {
+  try {
+    await (await source?.preparedMediaContext?.(message))?.assertAvailable();
+  } catch (error) {
+    if ((error as Error).message === MEDIA_REMOVED) return MEDIA_REMOVED;
+  }
+  return MEDIA_GONE;
 }
 
 /** The media of a message as a file, kept until `release`. */

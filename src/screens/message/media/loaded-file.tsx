@@ -6,7 +6,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { useInnerPress, useMediaOpener } from '@/screens/media/playback/inner-press';
-import { FILE_GONE, useNativeMediaResource } from '@/screens/media/resource/media-resource';
+import { isGoneForGood, useNativeMediaResource } from '@/screens/media/resource/media-resource';
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { openNativeMedia } from '@/screens/media/resource/open-file';
 import { PlainView } from '@/ui/kit/light/plain-view';
@@ -41,7 +41,7 @@ export function LoadedFile({ message, source, peerKey }: LoadedFileProps) {
   useMediaOpener(open);
   const press = useInnerPress(open);
   const retry = useInnerPress(error ? reload : open);
-  const isGone = error === FILE_GONE;
+  const isGone = isGoneForGood(error);
   const failure = isGone ? '' : (error ?? openError);
   return (
     <PlainView>
@@ -50,7 +50,7 @@ export function LoadedFile({ message, source, peerKey }: LoadedFileProps) {
         accessibilityLabel={t(link.url ? 'Открыть ссылку' : 'Открыть файл')}
         icon={link.url ? 'link' : 'file'}
         title={link.url ?? attachment.name}
-        note={isGone ? t(FILE_GONE) : fileSize(attachment.bytes)}
+        note={isGone ? t(error!) : fileSize(attachment.bytes)}
         action={link.url && t('Открыть ссылку')}
       />
       {failure !== '' && (

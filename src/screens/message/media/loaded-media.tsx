@@ -7,7 +7,7 @@ import type { AnyMessage } from '@/model/messages/message-records';
 import { useInnerPress, useMediaOpener } from '@/screens/media/playback/inner-press';
 import { MediaReceiveProgress } from '@/screens/media/playback/receive-progress';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
-import { FILE_GONE, MEDIA_GONE, useNativeMediaResource } from '@/screens/media/resource/media-resource';
+import { isGoneForGood, MEDIA_GONE, useNativeMediaResource } from '@/screens/media/resource/media-resource';
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { usePictureSpot } from '@/screens/media/viewer/picture-spots';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -91,12 +91,12 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
           <MediaReceiveProgress source={source} message={message} light trackedOnly />
         </PlainView>
       )}
-      {failure === FILE_GONE && (
+      {isGoneForGood(failure) && (
         <PlainView style={[styles.centre, styles.failure]}>
           <SectionText style={styles.reason}>{t(failure)}</SectionText>
         </PlainView>
       )}
-      {failure !== '' && failure !== FILE_GONE && (
+      {failure !== '' && !isGoneForGood(failure) && (
         <MediaFailure
           text={t(failure)}
           isTile={isTile}

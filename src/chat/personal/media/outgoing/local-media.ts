@@ -7,7 +7,11 @@ import {
   loadAttachment,
 } from '@/core/storage/media/attachment-store';
 import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
-import { guardPreparedMediaContext, type PreparedMediaContext } from '@/core/storage/media/prepared-media';
+import {
+  guardPreparedMediaContext,
+  MEDIA_REMOVED,
+  type PreparedMediaContext,
+} from '@/core/storage/media/prepared-media';
 import { findMessage } from '@/model/messages/history-merge';
 import { preparedHeader } from '@/model/messages/local/chat-loaders';
 import { type ChatMessage, type HistoryRef, historyKey as nameOf } from '@/model/messages/message-records';
@@ -94,7 +98,7 @@ export const localMediaOperations = {
         if (from === 'me') marks.push(messageDeletionKey(this, id));
         if (statusStory) marks.push(storyDeletionKey(historyKey, from, statusStory.id));
         const found = await keyValueStore.multiGet(marks);
-        if (found.some(([, mark]) => mark !== null)) throw new Error('Медиа удалено.');
+        if (found.some(([, mark]) => mark !== null)) throw new Error(MEDIA_REMOVED);
         requireShown();
       },
     };

@@ -5,6 +5,7 @@ import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
+import { isGoneForGood } from '@/screens/media/resource/media-resource';
 import { usePictureOf } from '@/screens/message/media/loaded-media';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -22,8 +23,8 @@ type MessagePhotoProps = {
   isLarge?: boolean;
   /** How large it will be drawn, where that is known: so nothing moves when it comes. */
   size?: Size;
-  /** Told whether the photo can't be had. */
-  onGone?: ((isGone: boolean) => void) | undefined;
+  /** Told whether the photo can't be had, now or ever again. */
+  onGone?: ((isGone: boolean, isForGood: boolean) => void) | undefined;
   onBack: () => void;
   children: (photo: LoadedPhoto) => ReactNode;
 };
@@ -41,9 +42,13 @@ export function MessagePhoto({ chat, message, isLarge = false, size, onGone, onB
   const choices = isLarge ? [whole, small] : small ? [small, whole] : [];
   const url = choices.find(each => each && !broken.includes(each));
   const isGone = !url && (error !== undefined || broken.length > 0);
-  const tellGone = useSteadyHandler(() => onGone?.(isGone));
+  const isForGood = isGoneForGood(error);
+  const tellGone = useSteadyHandler(() => onGone?.(isGone, isForGood));
   // biome-ignore lint/correctness/useExhaustiveDependencies: told when that changes
-  useEffect(tellGone, [isGone]);
+  useEffect(tellGone, [isGone, isForGood]);
+  if (isGone && isForGood) {
+    return <PhotoPointUnavailablePanel detail={t(error!)} onBack={isLarge ? onBack : undefined} />;
+  }
   if (isGone) {
     const retry = () => {
       setBroken([]);

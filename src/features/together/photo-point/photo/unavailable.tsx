@@ -7,8 +7,10 @@ import { type PhotoPointTheme, photoPointArt, photoPointSerif, usePhotoPointStyl
 import { PhotoPointAction, PhotoPointPanel } from '../look/controls';
 
 type PhotoPointUnavailablePanelProps = {
-  onRetry: () => void;
-  onBack: () => void;
+  /** Not for a photo that won't come any more. */
+  onRetry?: () => void;
+  /** Not where people can stay without the photo. */
+  onBack?: (() => void) | undefined;
   disabled?: boolean;
   title?: string;
   /** Says more than that it can't be loaded. */
@@ -46,15 +48,17 @@ export function PhotoPointUnavailablePanel(props: PhotoPointUnavailablePanelProp
         {detail ?? t('Не удалось загрузить фото. Проверьте соединение и попробуйте ещё раз.')}
       </SectionText>
       <View style={styles.actions}>
-        <PhotoPointAction
-          id="photo-point-retry"
-          label={retry ?? t('Повторить')}
-          icon={retry ? 'gallery' : 'undo'}
-          primary
-          disabled={disabled}
-          run={onRetry}
-        />
-        <PhotoPointAction label={t('Назад')} disabled={disabled} run={onBack} />
+        {onRetry && (
+          <PhotoPointAction
+            id="photo-point-retry"
+            label={retry ?? t('Повторить')}
+            icon={retry ? 'gallery' : 'undo'}
+            primary
+            disabled={disabled}
+            run={onRetry}
+          />
+        )}
+        {onBack && <PhotoPointAction label={t('Назад')} disabled={disabled} run={onBack} />}
       </View>
     </PhotoPointPanel>
   );

@@ -56,7 +56,7 @@ const narrow: { [theme in PhotoPointTheme]: number } = { workshop: 1.88, lightbo
 type ThreadPhotosProps = {
   control: ThreadControl;
   onReady: () => void;
-  onGone: (isGone: boolean) => void;
+  onGone: (isGone: boolean, isForGood: boolean) => void;
   onClose: () => void;
   onForward: (entry: ToolEntry) => void;
 };

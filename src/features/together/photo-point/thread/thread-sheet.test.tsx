@@ -2,6 +2,8 @@ import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-li
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { OpenChat } from '@/chat/open-chat';
 import { photoPointPhotoCaption } from '@/core/formats/photo-point';
+import { t } from '@/core/i18n/language';
+import { MEDIA_REMOVED } from '@/core/storage/media/prepared-media';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { anna, boris, createPhotoChat, start } from '@/model/activities/photo-point/chat.fixture';
 import { photoPointPresentation } from '@/model/activities/photo-point/presentation';
@@ -14,11 +16,9 @@ afterEach(cleanup);
 
 const nothing = () => {};
 
-const attachmentData = vi.fn(async () => {
-  throw new Error('No connection');
-});
+const attachmentData = vi.fn();
 const sendText = vi.fn(async () => {});
-beforeEach(() => void attachmentData.mockClear());
+beforeEach(() => void attachmentData.mockReset().mockRejectedValue(new Error('No connection')));
 
 function sheetOf(viewer: string, entries: readonly ToolEntry[]) {
   const messages = entries.map(({ author, message }) => ({ ...message, author }));
@@ -131,4 +131,17 @@ test('what somebody is writing when the talk ends waits in the message field of 
   rerender();
   expect(result.current).toMatchObject({ text: '', hasLeftWords: true });
   expect(composerDrafts.takeWords({ owner: boris, target })).toEqual(['That one is poisonous']);
+});
+
+test('without a photo that was removed from this device its questions can be read and ended', async () => {
+  attachmentData.mockRejectedValue(new Error(MEDIA_REMOVED));
+  const chat = createPhotoChat();
+  chat.comment(boris, chat.root(anna));
+  render(sheetOf(anna, chat.entries));
+  await screen.findByText(t(MEDIA_REMOVED));
+  await vi.waitFor(() => {
+    fireEvent.click(screen.getByTestId('photo-point-finish'));
+    screen.getByTestId('photo-point-agreement-overlay');
+  });
+  expect(screen.queryByTestId('photo-point-retry')).toBeNull();
 });

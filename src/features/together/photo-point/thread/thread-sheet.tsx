@@ -146,18 +146,18 @@ function Talk(props: PhotoPointSheetProps & { control: ThreadControl }) {
     hasLeftWords,
   } = control;
   const [isReady, setReady] = useState(false);
-  const [isGone, setGone] = useState(false);
+  const [gone, setGone] = useState<'now' | 'forever'>();
   const photos = (
     <ThreadPhotos
       key="photos"
       control={control}
       onReady={() => setReady(true)}
-      onGone={setGone}
+      onGone={(isGone, isForGood) => setGone(isGone ? (isForGood ? 'forever' : 'now') : undefined)}
       onClose={onClose}
       onForward={onForwardPhoto}
     />
   );
-  if (isGone && !thread.comparison) {
+  if (gone === 'now' && !thread.comparison) {
     // In the same place as below: else it is another one, which loads the photo again, and so without end.
     return (
       <View testID="photo-point-sheet" style={styles.page}>
@@ -166,7 +166,7 @@ function Talk(props: PhotoPointSheetProps & { control: ThreadControl }) {
     );
   }
 
-  const isOff = isBusy || !(isReady || hasAgreed);
+  const isOff = isBusy || !(isReady || gone === 'forever' || hasAgreed);
   const isResult = isFinished && !hasMore;
   const canTalk = !!question && control.may.comment(question);
   const isWriting = mark?.point ? canAsk : canTalk && control.isWriting && control.isOpen;
