@@ -66,7 +66,7 @@ export function PhotoPointMessage({ card, onPress, receipt }: PhotoPointMessageP
         <View style={[styles.pill, { backgroundColor: button }]}>
           {(finished || unread > 0) && (
             <SectionText style={[styles.news, { color: white }]}>
-              {finished ? t('Результат') : counts.updates}
+              {unread > 0 ? counts.updates : t('Результат')}
             </SectionText>
           )}
           <View style={[styles.chevron, { borderColor: white }]} />

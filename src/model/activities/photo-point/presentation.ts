@@ -66,6 +66,12 @@ export function photoPointOverviewEntries(thread: PhotoPointThread): ToolEntry[]
   return [...entries.values()];
 }
 
+/** What people have said there, which the overview doesn't show. */
+export function photoPointDiscussion(thread: PhotoPointThread): ToolEntry[] {
+  const overview = new Set(photoPointOverviewEntries(thread));
+  return photoPointThreadEntries(thread).filter(entry => !overview.has(entry));
+}
+
 function questionEntries(question: PhotoPointQuestionRecord): ToolEntry[] {
   return [question.entry, ...question.responses.map(response => response.entry)];
 }

@@ -9,6 +9,7 @@ import { anna, boris, createPhotoChat, start } from '@/model/activities/photo-po
 import { photoPointPresentation } from '@/model/activities/photo-point/presentation';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { composerDrafts } from '@/model/messages/unsent/drafts';
+import { seenEntries } from '../../seen/seen-entries';
 import { PhotoPointSheet } from './thread-sheet';
 import { useThread } from './use-thread';
 
@@ -131,6 +132,47 @@ test('what somebody is writing when the talk ends waits in the message field of 
   rerender();
   expect(result.current).toMatchObject({ text: '', hasLeftWords: true });
   expect(composerDrafts.takeWords({ owner: boris, target })).toEqual(['That one is poisonous']);
+});
+
+test('who looks again sees what was answered, and later whose question is left when another one goes', async () => {
+  const chat = createPhotoChat();
+  const root = chat.root(anna);
+  const { result, rerender } = renderHook(() => {
+    const [thread] = photoPointPresentation(chat.entries).roots.values();
+    return useThread({ chat: { publicKey: boris } as OpenChat, thread: thread! });
+  });
+  expect(result.current.isInvited).toBe(true);
+  chat.comment(boris, root);
+  rerender();
+  expect(result.current.isInvited).toBe(false);
+
+  chat.compare(anna, root);
+  const point = { ...start, photo: 1 } as const;
+  const second = chat.ask(anna, root, point);
+  rerender();
+  act(() => result.current.select(result.current.thread.questions[1]!));
+  expect(result.current.slot).toBe(1);
+  chat.decide(anna, 'remove', root, second, point);
+  rerender();
+  expect(result.current).toMatchObject({ slot: 0, question: { entry: root } });
+});
+
+test('what came too late for the author is shown before the result', async () => {
+  const isNew = vi.spyOn(seenEntries, 'isNew').mockReturnValue(true);
+  attachmentData.mockRejectedValue(new Error(MEDIA_REMOVED));
+  for (const [isAnswered, shown] of [
+    [false, 'result'],
+    [true, 'response'],
+  ] as const) {
+    const chat = createPhotoChat();
+    const root = chat.root(anna);
+    if (isAnswered) chat.comment(boris, root);
+    chat.decide(anna, 'finish', root, root, start);
+    render(sheetOf(anna, chat.entries));
+    await screen.findByTestId(`photo-point-${shown}`);
+    cleanup();
+  }
+  isNew.mockRestore();
 });
 
 test('without a photo that was removed from this device its questions can be read and ended', async () => {

@@ -3,6 +3,7 @@ import type { OpenChat } from '@/chat/open-chat';
 import type { PhotoPoint } from '@/core/formats/photo-point';
 import { photoPointQuestionText } from '@/core/formats/photo-point';
 import { entryKey } from '@/model/activities/packet-text';
+import { photoPointDiscussion } from '@/model/activities/photo-point/presentation';
 import {
   type PhotoPointQuestionRecord,
   type PhotoPointResponse,
@@ -15,6 +16,7 @@ import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
+import { useNewEntries } from '../../seen/use-seen';
 import { pickPhoto } from '../photo/prepared-photo';
 import { sendComparison } from '../sending/send-card';
 import { PHOTO_GONE, type PhotoPointReply, sendPhotoReply } from '../sending/send-reply';
@@ -81,6 +83,9 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
   const rights = photoRights(thread, own);
   /** The user has nothing more to say: it is finished, or they agree. */
   const settledKey = thread.finished?.questionKey ?? rights.agreement?.questionKey;
+  /** What was said and not read before the end: the result doesn't show it. */
+  const left = thread.finished ? photoPointDiscussion(thread) : [];
+  const [missed = 0] = useNewEntries([{ activity: 'point', chat, entries: left }]);
   const [state, setState] = useState<ThreadState>(() => {
     const selected = settledKey ?? initialQuestion;
     const first = questions.find(each => keyOf(each) === selected) ?? questions[0];
@@ -94,7 +99,7 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
       slot: first ? slotOf(first.point) : 0,
       text: '',
       topic: '',
-      hasMore: false,
+      hasMore: missed > 0,
       isLarge: false,
       notice: '',
       hasLeftWords: false,
@@ -116,7 +121,7 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
   /** Of several questions people decide only about the one that they have chosen. */
   const hasChoice = !!question && (questions.length === 1 || isChosen);
   const isComparing = !!comparison && !isFinished && !hasAgreed && !mark && !isChosen;
-  /** Somebody who has come to look: they are shown the photo, and what they can do first. */
+  /** Somebody who is the first to look: they are shown the photo, and what they can do. Later ones see what was answered. */
   const isInvited =
     !rights.isAuthor &&
     !initialQuestion &&
@@ -125,7 +130,8 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
     !isFinished &&
     !mark &&
     !comparison &&
-    questions.length > 0;
+    questions.length > 0 &&
+    !questions.some(each => commentsOf(each).length);
 
   // What changes in the thread while the user looks at it.
   const leaveWords = useSteadyHandler(() => {
@@ -135,12 +141,17 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
   });
   const isGone = !!state.selected && !questions.some(each => keyOf(each) === state.selected);
   const wasRemoved = removedQuestions.some(each => keyOf(each) === state.selected);
+  const settled = questions.find(each => keyOf(each) === settledKey);
+  const settledSlot = settled && slotOf(settled.point);
+  const remaining = settled ?? (questions.length === 1 ? questions[0] : undefined);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the question goes, what remains is looked at
   useEffect(() => {
     if (!isGone) return;
     leaveWords();
     setState(now => ({
       ...now,
-      selected: undefined,
+      selected: remaining && keyOf(remaining),
+      slot: remaining ? slotOf(remaining.point) : now.slot,
       isChosen: false,
       isWriting: false,
       text: '',
@@ -149,8 +160,7 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
     }));
     setError(wasRemoved ? '' : PHOTO_GONE);
   }, [isGone, wasRemoved, leaveWords]);
-  const settled = questions.find(each => keyOf(each) === settledKey);
-  const settledSlot = settled && slotOf(settled.point);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what comes while the result is looked at doesn't replace it
   useEffect(() => {
     if (settledSlot === undefined) return;
     leaveWords();
@@ -159,7 +169,7 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
       selected: settledKey,
       slot: settledSlot,
       isOpen: false,
-      hasMore: false,
+      hasMore: missed > 0,
       isWriting: false,
       mark: undefined,
       text: '',
