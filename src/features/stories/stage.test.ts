@@ -38,7 +38,7 @@ beforeEach(async () => {
   });
   const dialogs = new Map([[anna.publicKey, { initialized: false }]]);
   const { publicKey } = identity;
-  hub = { identity, publicKey, blocked: new Set(), dialogs, isCalling: false } as unknown as typeof hub;
+  hub = { identity, publicKey, blocked: new Set(), dialogs, isCalling: false, emit() {} } as unknown as typeof hub;
   stage = new StatusStage(hub);
   await pass(10);
 });
@@ -59,7 +59,8 @@ test('a contact’s statuses open, and close for a call or a block', async () =>
   expect(serverStoryEntries(hub, anna.publicKey)).toHaveLength(1);
   hub.isCalling = true;
   stage.update();
-  expect(stage.shown).toBeUndefined();
+  stage.open(anna.publicKey);
+  expect([stage.shown, hub.toast]).toEqual([undefined, 'Сначала завершите текущий звонок']);
   hub.isCalling = false;
   stage.open(anna.publicKey);
   Object.assign(hub, { blocked: new Set([anna.publicKey]) });

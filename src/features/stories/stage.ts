@@ -57,6 +57,11 @@ export class StatusStage {
     const { hub } = this;
     const owner = target === hub.publicKey ? 'me' : target;
     if (hub.blocked.has(owner)) return;
+    if (hub.isCalling && owner !== 'create') {
+      hub.toast = 'Сначала завершите текущий звонок';
+      hub.emit();
+      return;
+    }
     this.upkeep.stopWarming();
     adoptStorySession(hub, owner === 'create' ? [] : serverStoryEntries(hub, owner).slice(0, 1));
     const visit = ++this.visits;

@@ -8,7 +8,7 @@ import { EXPERIMENT_MAX_PARTICIPANTS } from '@/model/activities/experiment/packe
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { randomBytes } from '@/platform/random';
 import { useChatTools } from '@/screens/chat/tools/use-chat-tools';
-import { useCallBusy, useMessenger } from '@/screens/shell/messenger-context';
+import { useMessenger } from '@/screens/shell/messenger-context';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { ChallengeLobby } from '../challenge/lobby';
@@ -57,14 +57,13 @@ export function TogetherToolsRoom({ tool, initialPeer, onExitToChat }: ToolsRoom
   const isShown = useShown();
   const groups = useGroups(({ hub }) => hub);
   const isCovered = useMessenger(({ chatCovered }) => chatCovered);
-  const isQuiet = !useCallBusy() && !isCovered;
 
   const all = useTogetherSources(true);
   const currentChats = useTogetherSourceGetter();
   const choices = all.filter(({ chat }) => !chat.summary?.purpose).flatMap(source => offered(tool, source));
   const recipients = validTogetherRecipients(selected, choices);
   const source = other ? all.find(({ id }) => id === other.id) : recipients.length === 1 ? recipients[0] : undefined;
-  const isFree = isQuiet && !!source?.writable;
+  const isFree = !isCovered && !!source?.writable;
 
   const leaveFor = (id: string) => {
     const owner = source?.chat.publicKey;
@@ -120,7 +119,7 @@ export function TogetherToolsRoom({ tool, initialPeer, onExitToChat }: ToolsRoom
     choices,
     busy: isBusy || tools.isOpen,
     error,
-    canOpen: source ? isFree : recipients.length > 1 && isQuiet && !!groups && tool !== 'help',
+    canOpen: source ? isFree : recipients.length > 1 && !isCovered && !!groups && tool !== 'help',
     onOpen: () => (source ? setDue('new') : void makeRoom()),
   };
   const chosen = { ...lobby, selectedIds: selected, onSelect: select };
@@ -152,7 +151,7 @@ export function TogetherToolsRoom({ tool, initialPeer, onExitToChat }: ToolsRoom
       <SurpriseHistoryDismissArea style={{ flex: 1 }}>
         <RolesLobby
           {...chosen}
-          history={<PastSurprises sources={all} enabled={!lobby.busy && isQuiet} onOpen={reopen} />}
+          history={<PastSurprises sources={all} enabled={!lobby.busy && !isCovered} onOpen={reopen} />}
         />
       </SurpriseHistoryDismissArea>
     ),

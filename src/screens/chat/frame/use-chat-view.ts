@@ -71,7 +71,7 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     messages,
     canWrite: canWrite && hasTools,
     canStay: canHaveTool,
-    isFree: canHaveTool && !isCalling && !isChatCovered,
+    isFree: canHaveTool && !isChatCovered,
     replies: actions,
     showNewest: toNewest,
     afterwards: toNewest,

@@ -28,11 +28,11 @@ export type ToolChat<What = unknown> = {
   readonly people: readonly ToolPerson[];
   /** What somebody is called, also one who has left. */
   readonly nameOf: (publicKey: string) => string;
-  /** Something can be written, and nothing else is being done: no other tool is open, no call runs, no messages are selected. */
+  /** Something can be written, and nothing else is being done: no other tool is open, no call lies over the chat, no messages are selected. */
   readonly isFree: boolean;
   /**
-   * What the tool has open. When nothing can be written any more it closes, and doesn't come back by itself. A call covers it:
-   * it gives up camera, microphone and sound, and keeps what people have begun.
+   * What the tool has open. When nothing can be written any more it closes, and doesn't come back by itself. Beside a
+   * call it has no camera, microphone or sound, and keeps what people have begun.
    */
   readonly opened: What | undefined;
   /** Opens something of this tool, or of another one, in place of what is open. It stays the same function. */

@@ -75,9 +75,16 @@ test('a tool has its places in the chat, and lies over it alone, also below a ca
   await press('Поиск в переписке');
   fireEvent.change(screen.getByRole('textbox', { name: 'Поиск в переписке' }), { target: { value: 'cheers' } });
   await screen.findByText('a: Cheers');
-  for (const isCalling of [true, false]) {
+  const call = async (isCalling: boolean) => {
     Object.defineProperty(hub, 'isCalling', { configurable: true, value: isCalling });
     await act(async () => source.change());
+  };
+  for (const isCalling of [true, false, true]) {
+    await call(isCalling);
     expect(isShown('a: Cheers')).toBe(true);
   }
+  await press('Put it down');
+  await press('Sing');
+  expect(isShown('a: For a song')).toBe(true);
+  await call(false);
 });

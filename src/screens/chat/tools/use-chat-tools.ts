@@ -12,7 +12,7 @@ import { type ChatTool, chatTools, type OpenTool, type ToolChat } from './chat-t
 type ChatToolsOptions<Message> = Omit<ToolChat, 'entries' | 'opened' | 'open' | 'openMessage' | 'close'> & {
   messages: readonly Message[];
   canWrite: boolean;
-  /** What is open may stay. A call leaves it below itself, though none can be opened then. */
+  /** What is open may stay, also below a call, though none can be opened there. */
   canStay: boolean;
   /** Runs what opens a tool, unless the user is in the middle of something. */
   begin: (open: () => void) => void;

@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
+import { useCallBusy } from '@/screens/shell/messenger-context';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { photoPointSerif, usePhotoPointStyle } from '../look/appearance';
@@ -27,7 +28,9 @@ export function PhotoSources({ draft, recipientName, hasPhotos }: PhotoSourcesPr
   const [selected, select] = useState<PhotoSource>('camera');
   // There a press only chooses.
   const isTwoSteps = id === 'lightbox';
-  const isOff = (source: PhotoSource) => !!doing || isSaved || (source === 'chat' && !hasPhotos);
+  const isCalling = useCallBusy();
+  const isOff = (source: PhotoSource) =>
+    !!doing || isSaved || (source === 'chat' && !hasPhotos) || (source === 'camera' && isCalling);
   const content = (
     <>
       {!isTwoSteps && (
