@@ -33,7 +33,7 @@ function forOthers(point: GeoPoint): GeoPoint {
   return { ...point, updatedAt: isRight ? point.updatedAt : byDevice };
 }
 
-export const refused = () => new Error('Разрешите доступ к геопозиции в настройках устройства.');
+const refused = () => new Error('Разрешите доступ к геопозиции в настройках устройства.');
 
 /** Never asks the user. */
 export const permissionState = () => devicePosition.permission();

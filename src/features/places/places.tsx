@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
-import { LOCATION_TEXT } from '@/model/messages/live-location';
+import { locationWords } from '@/model/messages/live-location';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { staticPlaceMessage } from '@/model/messages/place-text';
 import type { ChatTool } from '@/screens/chat/tools/chat-tool';
@@ -31,9 +31,10 @@ function placeMessage(message: AnyMessage, locations: OpenChat['locations']): To
   const { id, from, text, location } = message;
   if (location) {
     const stop = from === 'me' && locations ? () => locations.stopLocation(id) : undefined;
-    const caption = text.trim() === LOCATION_TEXT ? '' : text;
     return {
-      filling: footer => <LocationMessage location={location} onStop={stop} caption={caption} footer={footer} />,
+      filling: footer => (
+        <LocationMessage location={location} onStop={stop} caption={locationWords(text)} footer={footer} />
+      ),
     };
   }
   const place = staticPlaceMessage(message);

@@ -16,6 +16,9 @@ export const LOCATION_HIDE_DELAY_MS = 10 * 60_000;
 /** Stands for no text with a live location. */
 export const LOCATION_TEXT = '📍 Геопозиция';
 
+/** What somebody has written with a place, from the text of its message. */
+export const locationWords = (text: string) => (text.trim() === LOCATION_TEXT ? '' : text);
+
 /** `accuracy` in metres, `updatedAt` the time of the fix. */
 export type GeoPoint = { latitude: number; longitude: number; accuracy: number; updatedAt: number };
 

@@ -103,7 +103,7 @@ const BLOCK_ELSEWHERE: (typeof ENDS)[number] = [
   async ({ server, friend }) => server.blocked.push(friend.key),
 ];
 
-test.each([...ENDS, BLOCK_ELSEWHERE])('after %s nobody hears where the user is, whatever waited', async (_, end) => {
+test.each([...ENDS, BLOCK_ELSEWHERE])('after %s nobody hears where the user is, whatever waited', async (name, end) => {
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] });
   const started = await startChat(newServer());
   const { chat } = started;
@@ -111,7 +111,7 @@ test.each([...ENDS, BLOCK_ELSEWHERE])('after %s nobody hears where the user is, 
   const server = chat.server!;
   delete chat.server;
   let unsent = '';
-  await chat.locations.startLocation(here(), HOUR, '', stored => (unsent = stored)).catch(() => {});
+  await chat.locations.startLocation(here(), HOUR, 'The key is here', stored => (unsent = stored)).catch(() => {});
   await chat.locations.updateLocation(id, here()).catch(() => {});
   const before = started.received().length;
   for (const each of [id, unsent]) await end(started, each);
@@ -122,6 +122,10 @@ test.each([...ENDS, BLOCK_ELSEWHERE])('after %s nobody hears where the user is, 
   }
   const news = started.received().slice(before);
   expect(news.filter(({ data }) => data.location)).toEqual([]);
+  // What was written with the place isn't lost with it.
+  if (name === 'the chosen time' || name === 'a stop') {
+    expect(news.map(({ data }) => data)).toContainEqual({ text: 'The key is here' });
+  }
   chat.close();
   vi.useRealTimers();
 });

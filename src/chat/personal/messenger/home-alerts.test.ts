@@ -65,18 +65,19 @@ test.each<[what: string, message: ChatMessage, text: number, voice: number]>([
   expect(hub.homeAlerts(peer)).toEqual({ text: texts, voice: voices, missed: 0 });
 });
 
-test('a live location counts as long as it is shown', async () => {
+test('a live location counts as long as it is shown, and what was written with it until it is read', async () => {
   vi.useFakeTimers({ now: 1e12, toFake: ['Date'] });
   const hub = await startHub();
   const point = { latitude: 1, longitude: 1, accuracy: 5, updatedAt: Date.now() };
   const location = createSharedLocation(point, 15 * MINUTE);
-  const { peer } = addDialog(hub, 'a', { initialized: true, messages: [news(Date.now(), { location })] });
+  const { dialog, peer } = addDialog(hub, 'a', { initialized: true });
+  dialog.messages = ['📍 Геопозиция', 'The key is here'].map(text => news(Date.now(), { location, text }));
   hub.reads.set(peer, 1);
   const counts = [0, 24 * MINUTE, MINUTE].map(later => {
     vi.setSystemTime(Date.now() + later);
     return hub.homeAlerts(peer).text;
   });
-  expect(counts).toEqual([1, 1, 0]);
+  expect(counts).toEqual([2, 2, 1]);
 });
 
 test('the steps of a surprise do not count, its start does', async () => {

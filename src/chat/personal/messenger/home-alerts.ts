@@ -4,7 +4,7 @@ import { pairEpoch, pairState } from '@/core/storage/history/pair-state';
 import { quietActivityKeys } from '@/model/activities/quiet-activities';
 import type { Contact } from '@/model/contacts/contact-record';
 import { markSocialHomeSeen } from '@/model/envelopes/letter-store';
-import { LOCATION_HIDE_DELAY_MS, locationVisible } from '@/model/messages/live-location';
+import { LOCATION_HIDE_DELAY_MS, locationVisible, locationWords } from '@/model/messages/live-location';
 import type { ChatMessage } from '@/model/messages/message-records';
 import type { HubCore } from './hub-core';
 import type { HomeMessageAlert, LocalRecord, Times } from './local-record-format';
@@ -203,7 +203,7 @@ export class HomeAlerts {
     for (const message of messages) {
       if (!isUnseen(message, marks) || this.quietActivities(peer, messages).has(`${peer}:${message.id}`)) continue;
       const { location } = message;
-      if (location && !message.forwarded) {
+      if (location && !message.forwarded && !locationWords(message.text)) {
         if (!locationVisible(location, now)) continue;
         until = Math.min(until, location.expiresAt + LOCATION_HIDE_DELAY_MS);
       }

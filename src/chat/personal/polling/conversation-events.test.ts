@@ -3,7 +3,7 @@ import { badgeDeliveries } from '@/android/push/badge/delivered-list';
 import { type CallState, emptyCall } from '@/calls/state/call-state';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { person } from '@/model/contacts/contacts.fixture';
-import type { SharedLocation } from '@/model/messages/live-location';
+import { LOCATION_TEXT, type SharedLocation } from '@/model/messages/live-location';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { idOf } from '../conversation/conversation.fixture';
 import { startedHub } from '../messenger/messenger.fixture';
@@ -36,10 +36,13 @@ const message = (number: number, more: Partial<ChatMessage> = {}): ChatMessage =
 /** The device is asked first what it has announced. */
 const decided = () => new Promise(resolve => setTimeout(resolve, 10));
 
+const location = { stoppedAt: 1 } as SharedLocation;
+
 test.each<[string, Partial<ChatMessage>, { unread: number; isHeard: boolean }]>([
   ['a text', {}, { unread: 1, isHeard: true }],
   ['a recording', { voice: {} as ChatMessage['voice'] }, { unread: 0, isHeard: true }],
-  ['a location that was stopped', { location: { stoppedAt: 1 } as SharedLocation }, { unread: 0, isHeard: false }],
+  ['a location that was stopped', { location, text: LOCATION_TEXT }, { unread: 0, isHeard: false }],
+  ['words with such a location', { location }, { unread: 1, isHeard: true }],
   ['a message that is deleted already', { deleted: true }, { unread: 0, isHeard: false }],
   ['an own message from another device', { from: 'me' }, { unread: 0, isHeard: false }],
 ])('%s', async (_name, more, { unread, isHeard }) => {

@@ -4,7 +4,7 @@ import { sharedTime } from '@/basics/shared-time';
 import { timePassed } from '@/basics/time-passed';
 import { isStartCallFailure } from '@/calls/state/call-state';
 import { type SocialLetter, togetherNoticeUnread } from '@/model/envelopes/social-letter';
-import { locationVisible } from '@/model/messages/live-location';
+import { locationVisible, locationWords } from '@/model/messages/live-location';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
 import { shouldSoundIncoming } from '../../incoming-sound';
@@ -75,9 +75,9 @@ function isWorthTelling(
   hub: Messenger,
   peer: string,
   messages: readonly ChatMessage[],
-  { id, from, deleted, forwarded, location }: ChatMessage,
+  { id, from, text, deleted, forwarded, location }: ChatMessage,
 ): boolean {
-  if (deleted || !(forwarded || locationVisible(location))) return false;
+  if (deleted || !(forwarded || locationVisible(location) || locationWords(text))) return false;
   const author = from === 'me' ? hub.publicKey : peer;
   return !hub.alerts.quietActivities(peer, messages).has(`${author}:${id}`);
 }

@@ -1,11 +1,13 @@
 import { failureText } from '@/core/i18n/failure-text';
 import { loadVoiceForSend } from '@/core/storage/media/voice-store';
 import { findMessage } from '@/model/messages/history-merge';
+import { locationWords } from '@/model/messages/live-location';
 import { parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { isRefusal, isSentBefore, statusOf } from '@/net/api/client/request-errors';
 import { beginProgress, type ReelSendHandle } from '../../media/transfer/send-progress';
 import { laneOf } from '../../message-send-queue';
+import { removeStableEnvelopes } from '../changes/message-content';
 import type { Conversation } from '../conversation/conversation';
 import { lateAudience, withAudience } from './accept-message';
 
@@ -129,5 +131,11 @@ async function transmit(
     ? chat.packet('voice', { voice: recording, ...options }, id)
     : chat.packet('text', { text, ...options }, id);
   await chat.transmit({ ...packet, time }, signal);
+  // A place doesn't leave after its end. What was written with it still does.
+  if (locationInitial && locationWords(text) && !(await chat.locations.locationPacketAllowed(packet))) {
+    const { location: _, ...others } = options;
+    await removeStableEnvelopes(chat, [id]);
+    await chat.transmit({ ...chat.packet('text', { text, ...others }, id), time }, signal);
+  }
   return false;
 }

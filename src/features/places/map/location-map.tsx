@@ -54,7 +54,7 @@ export const LocationMap = memo(
           <Tiles shown={shown} {...box} onFailure={setFailed} />
           <PinOn point={point} shown={shown} {...box} />
         </Surface>
-        {hasFailed && <SectionText style={styles.failure}>{t('Местоположение недоступно')}</SectionText>}
+        {hasFailed && <SectionText style={styles.failure}>{t('Карта не загрузилась')}</SectionText>}
         <SectionText
           accessibilityRole={interactive ? 'link' : undefined}
           onPress={interactive ? () => chooseWebLink(MAP_SITES.copyright) : undefined}

@@ -1,13 +1,11 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { awaitLocalMessageSave } from '@/chat/local-save';
-import { refused } from '@/chat/location/geolocation';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { GeoPoint } from '@/model/messages/live-location';
 import { formatStaticPlace, STATIC_PLACE_CAPTION_LIMIT } from '@/model/messages/place-text';
-import { openAppSettings } from '@/platform/open-link';
 import type { ToolChat } from '@/screens/chat/tools/chat-tool';
 import { Button } from '@/ui/kit/controls/button';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
@@ -140,17 +138,7 @@ export function LocationComposer({ chat, locations, replies, showNewest, onClose
               style={!canSend && styles.faded}
             />
           </View>
-          <SectionText style={looks.hint}>
-            {t(
-              'Для обновлений при заблокированном экране разрешите доступ к геопозиции «Всегда». Пока доступ только при использовании — обновления идут при открытом приложении.',
-            )}
-          </SectionText>
-          <Pressable
-            accessibilityRole="link"
-            onPress={() => void openAppSettings().catch(() => say(refused().message))}
-          >
-            <SectionText style={looks.link}>{t('Настройки геопозиции')}</SectionText>
-          </Pressable>
+          <SectionText style={looks.hint}>{t('Точка на карте движется, пока у вас открыто приложение.')}</SectionText>
         </>
       ) : (
         <>
@@ -176,7 +164,6 @@ const looks = themedStyles(() => ({
   text: { ...locationDefaultTextStyle, color: colors.ink },
   title: { fontSize: locationFontSize(16), fontWeight: '700', color: colors.ink },
   hint: { fontSize: locationFontSize(12), color: colors.muted },
-  link: { ...locationDefaultTextStyle, color: colors.blue },
   noMap: {
     height: uiSize(220),
     alignItems: 'center',

@@ -1,6 +1,6 @@
 import { awaitLocalMessageSave } from '@/chat/local-save';
 import type { OpenChat } from '@/chat/open-chat';
-import { LOCATION_TEXT, locationStop, type SharedLocation } from '@/model/messages/live-location';
+import { locationStop, locationWords, type SharedLocation } from '@/model/messages/live-location';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { formatStaticPlace, isPlaceCaption } from '@/model/messages/place-text';
 
@@ -71,7 +71,7 @@ async function sendCopy(
 /** Groups know no locations but those that are sent once. Words that can't stand with one are left out. */
 function lastPlace({ latitude, longitude, accuracy }: SharedLocation, text: string): string {
   const place = { latitude, longitude, accuracy };
-  const words = text === LOCATION_TEXT ? '' : text;
+  const words = locationWords(text);
   return isPlaceCaption(words) ? formatStaticPlace(place, words) : formatStaticPlace(place);
 }
 

@@ -2,10 +2,11 @@ import { useEffect, useMemo, useState } from 'react';
 import { useGrownList } from '@/basics/grown-list';
 import { sharedTime } from '@/basics/shared-time';
 import { t } from '@/core/i18n/language';
-import { LOCATION_HIDE_DELAY_MS } from '@/model/messages/live-location';
+import { LOCATION_HIDE_DELAY_MS, locationWords } from '@/model/messages/live-location';
 import { loadLocalChatMessages } from '@/model/messages/local/chat-loaders';
 import { chatClearedAt } from '@/model/messages/local/clear-chat';
 import type { ChatMessage } from '@/model/messages/message-records';
+import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 
 const nothing: readonly ChatMessage[] = [];
 
@@ -52,19 +53,37 @@ function endOf({ location, forwarded }: ChatMessage): number | undefined {
   return (location.stoppedAt ?? location.expiresAt) + LOCATION_HIDE_DELAY_MS;
 }
 
+/** By their messages, what was written with places that have left. */
+const wordsAlone = new WeakMap<ChatMessage, ChatMessage>();
+
+/** What stays of a message whose location leaves the chat. */
+function wordsOf(message: ChatMessage): ChatMessage[] {
+  if (!locationWords(message.text)) return [];
+  const { location: _, ...words } = message;
+  const known = wordsAlone.get(message) ?? words;
+  wordsAlone.set(message, known);
+  return [known];
+}
+
 /** What the timeline shows of them. The same list as long as it holds the same. */
 export function useVisibleChatMessages(messages: readonly ChatMessage[]): readonly ChatMessage[] {
   const [now, setNow] = useState(() => sharedTime());
   const ends = useGrownList(messages, endOf);
   const next = Math.min(...ends.filter(end => end > now));
+  // While the device sleeps, its timers stand still.
+  const isAppVisible = useAppVisible();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever comes back sees how it is then
   useEffect(() => {
     if (next === Number.POSITIVE_INFINITY) return;
     const timer = setTimeout(() => setNow(Math.max(next, sharedTime())), Math.max(0, next - sharedTime()));
     return () => clearTimeout(timer);
-  }, [next]);
+  }, [next, isAppVisible]);
   const hasEnded = ends.some(end => end <= now);
   return useMemo(
-    () => (hasEnded ? messages.filter(message => (endOf(message) ?? Number.POSITIVE_INFINITY) > now) : messages),
+    () =>
+      hasEnded
+        ? messages.flatMap(message => ((endOf(message) ?? Number.POSITIVE_INFINITY) > now ? message : wordsOf(message)))
+        : messages,
     [messages, hasEnded, now],
   );
 }
