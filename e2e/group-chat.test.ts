@@ -1,8 +1,10 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { button } from './buttons';
 import { message, messageField, write } from './chat-steps';
 import { drawnRows, restOfRows, watchDrawnRows } from './drawn-rows';
+import { fingerOf, middleOf } from './finger';
 import { openNewGroup } from './group-steps';
 
 async function act(page: Page, text: string, action: string): Promise<void> {
@@ -42,4 +44,13 @@ browserTest('a group talks, and one message draws one row', async ({ open }) => 
   await anna.getByRole('button', { name: '❤️: 1' }).click();
   await anna.getByRole('dialog').getByText('Boris').waitFor();
   expect(await drawnRows(anna)).toHaveLength(1);
+
+  // Whoever holds the picture of a member holds no wallpaper.
+  await anna.keyboard.press('Escape');
+  const finger = await fingerOf(anna);
+  await finger.press(await middleOf(button(anna, 'Меню участника Boris')));
+  await anna.waitForTimeout(800);
+  await finger.lift();
+  await anna.getByRole('dialog').getByText('Boris').waitFor();
+  expect(await anna.getByText('Обои этого чата').count()).toBe(0);
 });

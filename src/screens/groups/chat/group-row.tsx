@@ -16,6 +16,7 @@ import { MessageInteraction } from '@/screens/message/press/message-interaction'
 import { PlainPress } from '@/ui/kit/light/plain-press';
 import { PlainView } from '@/ui/kit/light/plain-view';
 import { Avatar } from '@/ui/kit/people/avatar';
+import { useCancelBackgroundHold } from '@/ui/kit/people/background-hold';
 import { groupMemberColor } from '@/ui/kit/people/member-color';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -60,12 +61,14 @@ function Message({ row }: { row: GroupMessageRow }) {
 function Author({ message: { author, authorName } }: { message: GroupMessage }) {
   useLanguage();
   const { people, nameOf, actions, isSelecting } = useRowContext();
+  const cancelBackgroundHold = useCancelBackgroundHold();
   const name = nameOf(author, authorName);
   return (
     <PlainPress
       accessibilityRole="button"
       accessibilityLabel={t('Меню участника {0}', [name])}
       disabled={isSelecting}
+      onPressIn={cancelBackgroundHold}
       onPress={() => actions.openMember(author)}
       style={styles.author}
     >

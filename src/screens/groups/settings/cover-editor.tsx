@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { canManageGroup } from '@/chat/groups/members/access';
+import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
@@ -47,8 +48,11 @@ function Cover({ hub, group, disabled = false, onError, children }: GroupProfile
     if (isMounted.current && !hub.closed) onError(text);
   });
 
+  const isLoaded = loaded?.revision === revision;
+  const isOnline = useGroups(groups => !!groups.hub?.online);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what couldn't be fetched is tried again when the server is back
   useEffect(() => {
-    if (!isShown) return;
+    if (!isShown || isLoaded) return;
     const loading = new AbortController();
     const { signal } = loading;
     hub.cover(id, signal).then(
@@ -56,7 +60,7 @@ function Cover({ hub, group, disabled = false, onError, children }: GroupProfile
       () => signal.aborted || fail('Не удалось загрузить обложку.'),
     );
     return () => loading.abort();
-  }, [hub, id, isShown, revision, fail]);
+  }, [hub, id, isShown, isLoaded, revision, fail, isOnline]);
 
   const save = (cover: string) => {
     const now = hub.groups.find(group => group.id === id);
@@ -68,7 +72,7 @@ function Cover({ hub, group, disabled = false, onError, children }: GroupProfile
     }, fail);
   };
 
-  const image = isShown && loaded?.revision === revision ? loaded.image : '';
+  const image = isShown && isLoaded ? loaded.image : '';
   const isOff = disabled || isPicking || isSaving;
   return (
     <View style={styles.editor}>
