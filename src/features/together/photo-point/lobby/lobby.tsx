@@ -128,6 +128,7 @@ export function PhotoPointLobby(props: PhotoPointLobbyProps) {
                   hint={t(audiences[each].hints[id])}
                   icon={audiences[each].icon}
                   selected={each === audience}
+                  radio={id === 'tracing'}
                   disabled={disabled || !(each === 'group' ? hasGroup : hasContact)}
                   run={() => open(each)}
                 />
