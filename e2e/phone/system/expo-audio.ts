@@ -5,6 +5,7 @@ import { clearInterval, setInterval } from 'node:timers';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { BufferTarget, EncodedAudioPacketSource, EncodedPacket, Mp4OutputFormat, Output } from 'mediabunny';
 import { NativeFailure, nativeModule, SharedObject } from './expo-core';
+import type { Surroundings } from './surroundings';
 
 const SAMPLES_A_SECOND = 44_100;
 const PACKET_SECONDS = 1024 / SAMPLES_A_SECOND;
@@ -119,9 +120,18 @@ class AudioPlayer extends SharedObject {
 
 const granted = { granted: true, status: 'granted', expires: 'never', canAskAgain: true };
 
-export function audioModule(folder: string, mayRecord: () => boolean) {
+export function audioModule(folder: string, mayRecord: () => boolean, { followers }: Surroundings) {
+  const recorders = new Set<AudioRecorder>();
+  followers.push(isInFront => {
+    for (const recorder of recorders) {
+      if (!isInFront && recorder.isRecording) recorder.pause();
+      // Whoever has paused it.
+      if (isInFront && recorder.isPaused) recorder.record();
+    }
+  });
   class AudioRecorder extends SharedObject {
     isRecording = false;
+    isPaused = false;
     uri = '';
     private recordedMs = 0;
     private since = 0;
@@ -131,17 +141,22 @@ export function audioModule(folder: string, mayRecord: () => boolean) {
       fs.mkdirSync(dirname(path), { recursive: true });
       fs.writeFileSync(path, '');
       this.uri = pathToFileURL(path).href;
+      recorders.add(this);
     }
     record() {
+      if (this.isRecording) return;
       this.isRecording = true;
+      this.isPaused = false;
       this.since = performance.now();
     }
     pause() {
       if (this.isRecording) this.recordedMs += performance.now() - this.since;
       this.isRecording = false;
+      this.isPaused = true;
     }
     async stop() {
       this.pause();
+      recorders.delete(this);
       fs.writeFileSync(fileURLToPath(this.uri), await recording(this.recordedMs / 1000));
       return { canRecord: false, isRecording: false, durationMillis: this.recordedMs, url: this.uri };
     }

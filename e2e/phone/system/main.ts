@@ -88,7 +88,7 @@ const expo = {
   ExpoDocumentPicker: documentPickerModule(folder, choose, offered),
   ExpoImageManipulator: manipulatorModule(folder, offered),
   ...smallModules(language, may),
-  ExpoAudio: audioModule(folder, () => may('android.permission.RECORD_AUDIO')),
+  ExpoAudio: audioModule(folder, () => may('android.permission.RECORD_AUDIO'), around),
   ExpoLocation: location.module,
   ExpoCamera: cameraModule(folder),
   ExpoVideo: videoModule(),

@@ -8,6 +8,8 @@ export type Surroundings = {
   state: 'active' | 'background';
   /** The app comes to the front, or leaves it. */
   show(isInFront: boolean): void;
+  /** Native modules hear of it before the app does. */
+  followers: ((isInFront: boolean) => void)[];
   /**
    * Something of the system covers the app until its owner has answered. The answer reaches the app before it is in front
    * again.
@@ -38,6 +40,7 @@ export function createSurroundings(instance: ReactInstance, isHidden: boolean): 
     state: isHidden ? 'background' : 'active',
     show(isInFront) {
       around.state = isInFront ? 'active' : 'background';
+      for (const follow of around.followers) follow(isInFront);
       if (isInFront) instance.setPaused(false);
       instance.emit('appStateDidChange', { app_state: around.state });
       if (!isInFront) instance.setPaused(true);
@@ -49,6 +52,7 @@ export function createSurroundings(instance: ReactInstance, isHidden: boolean): 
       void wait(GLANCE_MS).then(() => around.show(true));
       return given;
     },
+    followers: [],
     dialogs: [],
     hasLightBar: false,
     link: null,
