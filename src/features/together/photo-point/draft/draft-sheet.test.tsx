@@ -1,10 +1,13 @@
-import { act, fireEvent, render, screen, waitFor } from '@testing-library/react';
+import { act, fireEvent, render, renderHook, screen, waitFor } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { cached, jpeg } from '@/chat/media/prepare/photo.fixture';
 import type { OpenChat } from '@/chat/open-chat';
+import { applyLanguage } from '@/core/i18n/language';
+import { pressAlertButton } from '@/platform/alert-dialog.memory';
 import { files } from '@/platform/files.memory';
 import { pickedNext } from '@/platform/media-picker.memory';
 import { PhotoPointDraftSheet } from './draft-sheet';
+import { useDraft } from './use-draft';
 
 /** What is prepared waits until a test lets it go on. */
 let goOn: () => void;
@@ -72,4 +75,20 @@ test('a shot that comes too late leaves nothing', async () => {
   unmount();
   await write.mock.results[0]!.value;
   await nothingLeft();
+});
+
+test('“back” asks before it throws away what was written about a photo', async () => {
+  applyLanguage('ru');
+  const close = vi.fn();
+  const chat = { contextKey: '', publicKey: '', messages: [] } as unknown as OpenChat;
+  const { result, unmount } = renderHook(() => useDraft(chat, () => {}, close));
+  await act(async () => result.current.choose('gallery'));
+  await act(async () => goOn());
+  await waitFor(() => expect(result.current.photos).toHaveLength(1));
+  act(() => result.current.write('Which socket?'));
+  result.current.back();
+  expect(close).not.toHaveBeenCalled();
+  pressAlertButton('Удалить');
+  expect(close).toHaveBeenCalledOnce();
+  unmount();
 });

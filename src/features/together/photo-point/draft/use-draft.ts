@@ -4,6 +4,8 @@ import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import type { OpenChat } from '@/chat/open-chat';
 import type { PhotoPoint } from '@/core/formats/photo-point';
 import { failureText } from '@/core/i18n/failure-text';
+import { t } from '@/core/i18n/language';
+import { showAlert } from '@/platform/alert-dialog';
 import { askPermission, hasPermission } from '@/platform/device-permission';
 import { keyboard } from '@/platform/keyboard';
 import { useShown } from '@/ui/kit/hooks/use-shown';
@@ -150,7 +152,12 @@ export function useDraft(chat: OpenChat, onSent: () => void, onClose: () => void
     }
     if (page === 'chat' || page === 'camera') return change({ page: 'sources' });
     if (page === 'sources' && photo) return change({ page: 'photo' });
-    if (doing !== 'sending') onClose();
+    if (doing === 'sending') return;
+    if (!photo || !(point || text.trim())) return onClose();
+    showAlert(t('Удалить черновик?'), undefined, [
+      { text: t('Отмена'), style: 'cancel' },
+      { text: t('Удалить'), style: 'destructive', onPress: onClose },
+    ]);
   };
 
   return {
