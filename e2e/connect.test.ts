@@ -38,6 +38,13 @@ browserTest(
     await typeCode(boris, code);
     await say(boris).sees('Код не найден или устарел. Попросите новый.');
 
+    const offline = boris.getByText('Проверь интернет, что-то не так');
+    await boris.route('**/preview', route => route.abort());
+    await say(boris).press('Проверить код');
+    await offline.waitFor();
+    await boris.unroute('**/preview');
+    await offline.waitFor({ state: 'hidden' });
+
     await say(anna).press('Создать код приглашения');
     await say(anna).field('Код приглашения').waitFor();
     const next = await say(anna).field('Код приглашения').inputValue();

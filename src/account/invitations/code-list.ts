@@ -57,6 +57,8 @@ export const codeList = {
   },
   /** Resolves when the list holds everything that was done before the call. Never fails: the list says what went wrong. */
   refresh: (): Promise<void> => poll?.refresh() ?? Promise.resolve(),
+  /** Something else has failed for want of a connection: that is told until the next question gets through. */
+  noteFailure: (failure: string): void => show({ failure }),
   /** Speaks for the profile, as long as anybody watches. */
   client: async (): Promise<ServerClient> => poll!.client(),
 };

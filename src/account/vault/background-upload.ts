@@ -10,12 +10,16 @@ const SETTLE_MS = 350;
 const CHECK_MS = 15_000;
 
 const listeners = createListeners();
-let status = '';
+const SAVED = 'Контакты сохранены в аккаунте';
+const NOT_SAVED = 'Копия пока не обновилась. ';
+
+/** Still to be translated: the language may change while it stands. */
+let status: readonly string[] = [];
 let isOutdated = false;
 
 /** How the last upload of the profile ended, as a text for the user; empty before the first. */
 export function backupStatus(): string {
-  return status;
+  return status.map(text => t(text)).join('');
 }
 
 /** Whether another device has changed the copy, too: then only a new sign-in helps, which joins the two. */
@@ -46,10 +50,10 @@ export function startBackgroundUpload(sync: typeof syncAccount = syncAccount): (
     isRunning = true;
     let failed: unknown;
     const outcome = await sync(life.signal).then(
-      updated => (updated ? t('Контакты сохранены в аккаунте') : undefined),
+      updated => (updated ? [SAVED] : undefined),
       failure => {
         failed = failure;
-        return t('Копия пока не обновилась. ') + t(failureText(failure, ''));
+        return [NOT_SAVED, failureText(failure, '')];
       },
     );
     isRunning = false;
@@ -72,9 +76,9 @@ export function startBackgroundUpload(sync: typeof syncAccount = syncAccount): (
   };
 }
 
-function setStatus(text: string, isNowOutdated: boolean): void {
-  if (text === status && isNowOutdated === isOutdated) return;
-  status = text;
+function setStatus(texts: readonly string[], isNowOutdated: boolean): void {
+  if (texts.join() === status.join() && isNowOutdated === isOutdated) return;
+  status = texts;
   isOutdated = isNowOutdated;
   listeners.notify();
 }

@@ -106,6 +106,8 @@ test('changes close together make one upload, and one during an upload makes one
   await vi.advanceTimersByTimeAsync(400);
   expect(sync).toHaveBeenCalledTimes(2);
   expect(backupStatus()).toBe('Contacts saved in your account');
+  applyLanguage('de');
+  expect(backupStatus()).toBe('Kontakte im Konto gesichert');
   stop();
   expect(sync.mock.lastCall?.[0]?.aborted).toBe(true);
   finish(1);

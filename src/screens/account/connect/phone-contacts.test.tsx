@@ -32,7 +32,7 @@ test('the numbers of somebody from the address book are looked up, each once', a
   addressBook.chosen = { name: 'Борис', phones: ['8 999 1', '8 999 2'] };
   await press('Контакты');
   await press('8 999 2');
-  screen.getByText('Пользователь не зарегистрирован в Rivu. Пригласите его по ссылке.');
+  screen.getByText('По этому номеру никого не нашли. Пригласите по ссылке.');
   expect(screen.queryByRole('button', { name: '8 999 1' })).toBeNull();
   expect(added).toHaveBeenCalledOnce();
 

@@ -41,11 +41,7 @@ export function NativeInvitationDelivery({ onAdded }: NativeInvitationDeliveryPr
     const contact = readPhoneContact(await client.addNativePhoneContact(number, deviceRegion()));
     setNumbers([]);
     if (contact) await onAdded(contact);
-    setResult(
-      contact
-        ? 'Пользователь добавлен в контакты.'
-        : 'Пользователь не зарегистрирован в Rivu. Пригласите его по ссылке.',
-    );
+    setResult(contact ? 'Пользователь добавлен в контакты.' : 'По этому номеру никого не нашли. Пригласите по ссылке.');
   };
   const pick = async () => {
     if (!(await askForAddressBook())) throw new Error('Разрешите доступ к контактам в настройках устройства.');

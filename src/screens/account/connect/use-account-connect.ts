@@ -13,7 +13,7 @@ import { pendingLinkInvitation } from '@/account/invitations/link-invitation';
 import { issueContactCode } from '@/account/invitations/own-code';
 import { sharedTime } from '@/basics/shared-time';
 import { failureText } from '@/core/i18n/failure-text';
-import { visibleError } from '@/core/i18n/readable-errors';
+import { isConnectionNotice, visibleError } from '@/core/i18n/readable-errors';
 import { listContacts, saveSharedContact } from '@/model/contacts/contact-list';
 import { clipboard } from '@/platform/clipboard';
 import type { ConnectScreenProps } from '@/screens/shell/screen-properties';
@@ -52,10 +52,6 @@ export function useAccountConnect({ settings, onReady }: Pick<ConnectScreenProps
   }, []);
 
   const pollError = visibleError(failure);
-  // The server is back, and what failed without it is no longer news.
-  useEffect(() => {
-    if (!failure) sayError('');
-  }, [failure, sayError]);
   const issuedItem = items.find(({ id }) => id === issued?.id);
   // The server no longer lists a code whose time is over.
   const isIssuedOver = !issuedItem && (issued?.expires ?? Number.POSITIVE_INFINITY) <= sharedTime();
@@ -70,7 +66,7 @@ export function useAccountConnect({ settings, onReady }: Pick<ConnectScreenProps
 
   const run = (task: () => Promise<void>) => {
     setNotice('');
-    void runTask(task, sayError);
+    void runTask(task, text => (isConnectionNotice(text) ? codeList.noteFailure(text) : sayError(text)));
   };
   const go = (face: ConnectFace) => {
     sayError('');
