@@ -1,3 +1,4 @@
+import { act, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { changeSocial } from '@/chat/envelopes/social-runtime';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
@@ -13,6 +14,7 @@ import { socialLetterRef } from '@/model/envelopes/social-letter';
 import type { PickedMedia } from '@/platform/media-picker';
 import { takenMeanwhile } from '@/screens/media/picking/camera-app';
 import { createMailboxController } from './mailbox-controller';
+import { useSupportMailbox } from './use-support-mailbox';
 
 vi.mock('@/screens/media/picking/camera-app', { spy: true });
 vi.mock('./pickers', () => ({
@@ -161,6 +163,15 @@ test('an own letter is written on as a copy, and one that was opened is answered
   next.go('letter');
   expect(await next.copyToDraft(letter('2', { from: 'peer', openedAt: 1 }))).toBe(true);
   expect(next.current()).toMatchObject({ page: 'compose', draft: emptyMailboxDraft(peer) });
+});
+
+test('a letter to somebody who leaves meanwhile asks for another recipient', async () => {
+  const { result, unmount } = renderHook(() => useSupportMailbox(hub));
+  await waitFor(() => expect(result.current).toMatchObject({ loaded: true, draft: { peer } }));
+  await storeContacts(hub.identity!, []);
+  await act(() => contactBook.refresh());
+  expect(result.current.draft.peer).toBe('');
+  unmount();
 });
 
 test('what is too much for a letter leaves the draft as it was', async () => {

@@ -42,6 +42,8 @@ export function useSupportMailbox(hub: Messenger, initialLetter?: string, mode: 
   return {
     ...state,
     ...actions,
+    // Whoever isn't a contact any more can't be written to: somebody else has to be chosen.
+    draft: isRecipient || draft.peer === '' ? draft : { ...draft, peer: '' },
     hub,
     mode,
     recorder,

@@ -18,13 +18,14 @@ const tabs = { cover: 'Обложка', inside: 'Внутри' } as const;
 export function SupportPreviewPage({ screen }: { screen: SupportScreen }) {
   useLanguage();
   const { mailbox, nameOf } = screen;
+  const { peer } = mailbox.draft;
   const { id, palette } = useEnvelopeAppearance('support');
   const { s } = useSupportMailboxMetrics();
   const [tab, setTab] = useState<keyof typeof tabs>('cover');
   return (
     <View testID="support-preview" style={styles.page}>
       <SectionText matchIos style={[styles.recipient, { color: palette.ink, fontSize: s(20), lineHeight: s(26) }]}>
-        {t('Получатель: {0}', [nameOf(mailbox.draft.peer)])}
+        {peer ? t('Получатель: {0}', [nameOf(peer)]) : t('Выберите близкого человека')}
       </SectionText>
       <View accessibilityRole="tablist" style={styles.tabs}>
         {(['cover', 'inside'] as const).map(each => {

@@ -26,14 +26,15 @@ export function SupportFooter({ screen }: { screen: SupportScreen }) {
     );
   }
   if (page === 'preview') {
+    const { peer } = mailbox.draft;
     return (
       <>
         <SupportMailboxButton
           {...button}
           testID="support-send"
-          label={t('Отправить конверт')}
-          disabled={!canPreview}
-          onPress={screen.send}
+          label={t(peer ? 'Отправить конверт' : 'Выберите близкого человека')}
+          disabled={peer ? !canPreview : busy}
+          onPress={peer ? screen.send : back}
         />
         <SupportMailboxButton {...button} secondary label={t('Изменить')} disabled={busy} onPress={back} />
       </>

@@ -73,7 +73,7 @@ function Inside({ joint: { mailbox } }: { joint: JointMailbox }) {
       <View style={styles.person}>
         <AvatarPicture name={name} photo={contact?.photo || contact?.profilePhoto} size={38} />
         <SectionText matchIos style={[styles.words, styles.fill, ink]}>
-          {t('Получатель: {0}', [name])}
+          {peer ? t('Получатель: {0}', [name]) : t('Выберите близкого человека')}
         </SectionText>
       </View>
       {!isFilm && (

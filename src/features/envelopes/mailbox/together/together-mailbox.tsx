@@ -135,14 +135,15 @@ function Footer({ joint }: { joint: JointMailbox }) {
       />
     );
   }
+  const { peer } = mailbox.draft;
   return (
     <View style={{ gap: 8 }}>
       <SupportMailboxButton
         {...button}
         testID="together-send"
-        label={t('Отправить конверт')}
-        disabled={!canPreview}
-        onPress={joint.send}
+        label={t(peer ? 'Отправить конверт' : 'Выберите близкого человека')}
+        disabled={peer ? !canPreview : busy}
+        onPress={peer ? joint.send : () => mailbox.go('compose')}
       />
       <SupportMailboxButton
         {...button}
