@@ -184,7 +184,10 @@ it('gathers complaints into reports, tells of alarming people, and keeps what wa
   expect(report).toMatchObject({ occurrences: 2, text: 'Adverts', lastText: 'Again', groupTitle: 'Friends' });
 
   const decision = { id: report!.id, status: 'resolved', note: 'Warned' };
-  expect((await anna.post('/api/admin/moderation/review', decision)).body.report).toMatchObject(decision);
+  const decide = (reviewedAt: number) => anna.post('/api/admin/moderation/review', { ...decision, reviewedAt });
+  expect((await decide(0)).body.report).toMatchObject(decision);
+  // Somebody else who hasn't seen it doesn't put their own in its place.
+  expect((await decide(0)).status).toBe(409);
   const detail = parseModerationDetail(await get(`report?id=${report!.id}`));
   expect(detail.submissions.map(({ text }) => text)).toEqual(['Adverts', 'Again']);
   expect(detail.reviews).toMatchObject([{ note: 'Warned', reviewer: { publicKey: anna.key } }]);

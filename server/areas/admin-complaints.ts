@@ -1,6 +1,7 @@
 import { isHex, isIntegerWithin } from '@/basics/record-checks';
 import { isModerationStatus, type ModerationReason, parseModerationReview } from '@/net/api/records/moderation';
 import { invalid, readId, readKey } from '../ground/fields';
+import { Refusal } from '../ground/refusal';
 import type { Area, Request, Server } from '../ground/server';
 import { forAdministrators, JOURNAL_MS, noteAction } from '../records/administrators';
 import {
@@ -101,7 +102,10 @@ export const adminComplaints: Area = {
 
         'POST /api/admin/moderation/review': forAdministrators(server, ({ body }, caller) => {
           const review = readReview(body);
-          requireReport(server, review.id);
+          const { reviewedAt = 0 } = requireReport(server, review.id);
+          if ((review.reviewedAt ?? reviewedAt) !== reviewedAt) {
+            throw new Refusal(409, 'Другой администратор уже принял решение. Откройте жалобу снова.');
+          }
           reviewReport(server, caller.key, review);
           noteAction(server, caller, 'complaint-review');
           return { report: requireReport(server, review.id) };

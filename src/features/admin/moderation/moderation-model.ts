@@ -151,8 +151,9 @@ export class AdminModerationModel extends GuardedStore<AdminModerationState> {
     const { detail, detailLoading, draftStatus, draftNote } = this.state;
     if (!detail || detailLoading || this.isHeld || !this.dirty) return;
     await this.run('saving', { notice: '' }, async check => {
-      const { id } = detail.report;
-      const { report } = await this.client.adminModerationReview({ id, status: draftStatus, note: draftNote });
+      const { id, reviewedAt = 0 } = detail.report;
+      const review = { id, status: draftStatus, note: draftNote, reviewedAt };
+      const { report } = await this.client.adminModerationReview(review);
       check();
       const { page, filter } = this.state;
       this.update({

@@ -89,7 +89,8 @@ export type ModerationPastReview = {
 };
 
 /** An administrator's decision. */
-export type ModerationReview = { id: string; status: ModerationStatus; note: string };
+/** `reviewedAt` is the time of the decision that it takes the place of, or 0. Older apps don't say it. */
+export type ModerationReview = { id: string; status: ModerationStatus; note: string; reviewedAt?: number };
 
 export type ModerationJournalItem = {
   id: string;
@@ -195,16 +196,17 @@ export function parseModerationReceipt(value: unknown): ModerationReceipt {
 }
 
 export function parseModerationReview(value: unknown): ModerationReview {
-  const { id, status, note }: UnknownRecord = isRecord(value) ? value : {};
+  const { id, status, note, reviewedAt }: UnknownRecord = isRecord(value) ? value : {};
   if (
     !isHex(id, 32) ||
     !isModerationStatus(status) ||
     !isTextWithin(note, 0, MODERATION_TEXT_LIMIT) ||
-    hasControlCharacters(note)
+    hasControlCharacters(note) ||
+    (reviewedAt !== undefined && !isIntegerWithin(reviewedAt, 0))
   ) {
     throw new Error('Неверные данные решения.');
   }
-  return { id, status, note: note.trim() };
+  return { id, status, note: note.trim(), ...(reviewedAt !== undefined && { reviewedAt }) };
 }
 
 // The server's own records
