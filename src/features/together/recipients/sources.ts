@@ -21,6 +21,12 @@ export type TogetherSource = {
   writable: boolean;
 };
 
+/** What a room for one thing is called: its title is that of the tool, in the language of whoever made it. */
+export function companyOf(people: readonly ToolPerson[], own: string): string {
+  const others = people.filter(({ publicKey }) => publicKey !== own);
+  return others.map(({ name }) => name).join(', ');
+}
+
 /** Contacts first, then groups. `withRooms` gives those groups too that talk about one thing, and are listed nowhere. */
 function togetherSources(
   hub: Messenger | undefined,
@@ -39,14 +45,15 @@ function togetherSources(
   for (const group of groups.groups) {
     const chat = groups.conversations.get(group.id);
     if (!chat || group.state !== 'active' || (group.purpose && !withRooms)) continue;
-    const participants = group.members.map(({ publicKey, name, photo }) => {
+    const participants = group.members.map(({ publicKey, name, photo, joinedAt }) => {
       const contact = hub.dialogs.get(publicKey)?.contact;
       return publicKey === own.publicKey
-        ? own
-        : { publicKey, name: contact?.name ?? name, photo: contact?.photo ?? photo };
+        ? { ...own, joinedAt }
+        : { publicKey, name: contact?.name ?? name, photo: contact?.photo ?? photo, joinedAt };
     });
     const writable = canWriteGroup(group) && !chat.readOnly;
-    sources.push({ id: chat.target, name: group.title, chat, participants, writable });
+    const name = group.purpose ? companyOf(participants, own.publicKey) : group.title;
+    sources.push({ id: chat.target, name, chat, participants, writable });
   }
   return sources;
 }

@@ -42,7 +42,7 @@ export function PastSurprises({ sources, enabled, onOpen }: PastSurprisesProps) 
 const known = new WeakMap<OpenChat['messages'], { people: string; index: ExperimentIndex }>();
 
 function indexOf({ chat, participants }: TogetherSource): ExperimentIndex {
-  const people = participants.map(({ publicKey, name }) => publicKey + name).join();
+  const people = participants.map(({ publicKey, name, joinedAt }) => `${publicKey}${joinedAt}${name}`).join();
   const held = known.get(chat.messages);
   if (held?.people === people) return held.index;
   const entries = chat.messages.map(message => ({ message, author: chat.authorOf(message) }));

@@ -12,6 +12,7 @@ import { Button } from '@/ui/kit/controls/button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { togetherSketchPalette } from '@/ui/theme/warm-palette';
+import { companyOf } from '../recipients/sources';
 import { loadSharedRoom } from './load-room';
 import { TogetherSketchSurface } from './sketch-page';
 import { useTogetherSharedCard } from './use-shared-card';
@@ -27,7 +28,7 @@ export function TogetherSharedDiscussion({ entry, onClose }: SharedDiscussionPro
     <OpenDiscussion
       card={card}
       chat={chat}
-      name={group.title}
+      name={companyOf(members, chat.publicKey)}
       people={members}
       nameOf={nameOf}
       root={discussion.root}

@@ -10,6 +10,10 @@ export type ToolPerson = {
   readonly publicKey: string;
   readonly name: string;
   readonly photo?: string | undefined;
+  /** Of a group: when this stay of theirs began. */
+  readonly joinedAt?: number;
+  /** They are no contact of the user. */
+  readonly isStranger?: boolean;
 };
 
 /** An open chat as its tools see it, with one contact or with a group. */

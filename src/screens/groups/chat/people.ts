@@ -71,7 +71,13 @@ export function useNames(chat: GroupConversation | undefined, people: ShownPeopl
 export function useMemberList(group: Group | undefined, people: ShownPeople, nameOf: NameOf): ToolChat['people'] {
   const members = group?.members ?? nobody;
   return useMemo(
-    () => members.map(({ publicKey }) => ({ publicKey, name: nameOf(publicKey), photo: people[publicKey]?.photo })),
+    () =>
+      members.map(({ publicKey, joinedAt }) => ({
+        publicKey,
+        name: nameOf(publicKey),
+        photo: people[publicKey]?.photo,
+        joinedAt,
+      })),
     [members, people, nameOf],
   );
 }
