@@ -324,7 +324,8 @@ it('a group about one card has exactly the people who were chosen for it', async
   const groupId = randomHex(32);
   const body = { tool: 'point', cardId: randomHex(32), title: 'Gift', description: '', groupId, ...newRequest() };
   const create = (members: string[]) => anna.post('/api/groups/together/create', { ...body, members });
-  expect((await create([boris.key, randomHex(64)])).status).toBe(409);
+  const refused = await create([boris.key, randomHex(64)]);
+  expect(refused).toMatchObject({ status: 409, body: { error: expect.stringContaining('Выберите других') } });
   const { group } = (await create([boris.key, vera.key])).body;
   expect(group).toMatchObject({ purpose: { tool: 'point', creator: anna.key }, pendingMembers: [], state: 'active' });
   expect(keysIn(await groupOf(vera, groupId))).toEqual([anna.key, boris.key, vera.key]);

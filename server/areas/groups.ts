@@ -105,7 +105,8 @@ export const groups: Area = {
           const purpose = { kind: 'together', tool, cardId: readId(body.cardId), creator: key };
           carryOutOnce(server, key, body, () => {
             const most = tool === 'point' ? 99 : 11;
-            const members = readContacts(body.members, 1, most, other => isReachable(server, key, other));
+            const isThere = (other: string) => isReachable(server, key, other);
+            const members = readContacts(body.members, 1, most, isThere, UNREACHABLE);
             createGroup(server, key, groupId, body, JSON.stringify(purpose));
             for (const person of members) addMember(server, groupId, person);
             countChange(server, groupId, 'members');
@@ -220,6 +221,9 @@ export const groups: Area = {
   },
 };
 
+/** Nobody is told who has blocked them. */
+const UNREACHABLE = 'Кого-то из выбранных сейчас не позвать. Выберите других.';
+
 function createGroup(server: Server, creator: string, id: string, body: Request['body'], purpose?: string): void {
   if (findGroup(server, id)) throw changedGroup();
   server.tries.spend(
@@ -237,10 +241,16 @@ function createGroup(server: Server, creator: string, id: string, body: Request[
 }
 
 /** The people whom somebody brings along, each one once. Nobody is a contact of their own. */
-function readContacts(value: unknown, fewest: number, most: number, isContact: (key: string) => boolean): string[] {
+function readContacts(
+  value: unknown,
+  fewest: number,
+  most: number,
+  isContact: (key: string) => boolean,
+  otherwise = 'Обновите список контактов и повторите действие.',
+): string[] {
   const people = readList(value, fewest, most, readKey);
   if (!areDistinct(people)) throw invalid();
-  if (!people.every(isContact)) throw new Refusal(409, 'Обновите список контактов и повторите действие.');
+  if (!people.every(isContact)) throw new Refusal(409, otherwise);
   return people;
 }
 
