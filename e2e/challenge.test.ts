@@ -8,11 +8,23 @@ import { choose, drawPhotos, film, type PickedFile } from './picked-files';
 const press = (page: Page, id: string) => page.getByTestId(id).locator('visible=true').click();
 const toGroups = (page: Page) => button(page, 'К общим чатам').click();
 
-async function answer(page: Page, step: PickedFile): Promise<void> {
+async function prepareAnswer(page: Page, step: PickedFile): Promise<void> {
   await page.getByTestId('challenge-root-card').getByText('Принять челендж').click();
   await press(page, 'challenge-take');
   await choose(page, 'Из галереи', step);
+}
+
+async function answer(page: Page, step: PickedFile): Promise<void> {
+  await prepareAnswer(page, step);
   await press(page, 'challenge-send');
+}
+
+/** Its owner does so before everybody has answered. */
+async function end(page: Page): Promise<void> {
+  await press(page, 'challenge-details');
+  await press(page, 'challenge-finish');
+  await press(page, 'challenge-finish-confirm');
+  await page.getByTestId('challenge-finished-summary').waitFor();
 }
 
 // What a phone was asking for just when somebody left the group.
@@ -53,17 +65,20 @@ browserTest(
     await answer(boris, photo!);
     await answer(vera, smile);
     await anna.getByText('Шаг 3').waitFor();
-    await press(anna, 'challenge-details');
-    await press(anna, 'challenge-finish');
-    await press(anna, 'challenge-finish-confirm');
-    await anna.getByTestId('challenge-finished-summary').waitFor();
+    await prepareAnswer(gleb, photo!);
+    await gleb.getByTestId('challenge-comment').fill('Almost');
+    await end(anna);
+    await gleb.getByText('Челендж уже завершён').waitFor();
+    // What he has written isn't gone with one press too many.
+    for (const _ of ['preview', 'first']) await press(gleb, 'activity-back');
+    await gleb.getByRole('alertdialog').getByText('Очистить').click();
+    await press(gleb, 'activity-back');
     await gleb.getByTestId('challenge-completion-card').waitFor();
 
     // Somebody leaves: what is there can still be watched, one step after the other, with one player at most.
     await button(gleb, 'Настройки чата').click();
     await button(gleb, 'Выйти из чата').click();
     await button(gleb, 'Подтвердить').click();
-    await press(vera, 'challenge-view-history');
     await press(vera, 'challenge-play');
     for (const step of [1, 2, 3]) {
       await vera.getByText(`Шаг ${step} из 3`).waitFor();
@@ -71,7 +86,6 @@ browserTest(
     }
 
     // In any order, and with a step of somebody else.
-    await press(boris, 'challenge-view-history');
     await press(boris, 'challenge-carry-choose-step');
     await press(boris, 'challenge-carry-step-1');
     await press(boris, 'challenge-select-carry');
@@ -107,4 +121,61 @@ browserTest(
     await unread.waitFor({ state: 'hidden' });
   },
   { expected: LEFT },
+);
+
+browserTest(
+  'people come too late for a challenge, answer at once, and leave while it is prepared',
+  async ({ open }) => {
+    const anna = await open('Anna', { account: true, contacts: ['Vera', 'Gleb'] });
+    const [vera, gleb] = [await open('Vera', { account: true }), await open('Gleb', { account: true })];
+    await openNewGroup('Friends', anna, { Vera: vera, Gleb: gleb });
+    const [photo, other] = await drawPhotos(anna, 2);
+    const prepare = async () => {
+      await button(anna, 'Действия в разговоре').click();
+      await button(anna, 'Полезное вместе').click();
+      await button(anna, 'Челендж').click();
+      await press(anna, 'challenge-new');
+      await press(anna, 'challenge-rules');
+      await anna.getByTestId('challenge-title').fill('Улыбка');
+      await anna.getByTestId('challenge-description').fill('Сними улыбку');
+      await press(anna, 'challenge-rules-done');
+      await press(anna, 'challenge-members');
+      await press(anna, 'challenge-select-all');
+      await press(anna, 'challenge-roster-done');
+      await press(anna, 'challenge-mode-free');
+    };
+    const launch = async () => {
+      await press(anna, 'challenge-first-step');
+      await choose(anna, 'Из галереи', photo!);
+      await press(anna, 'challenge-send');
+      await anna.getByText('Шаг 1').waitFor();
+    };
+
+    await prepare();
+    await launch();
+    await prepareAnswer(vera, other!);
+    await vera.context().setOffline(true);
+    await press(vera, 'challenge-send');
+    await vera.getByText('Шаг 2').waitFor();
+    await end(anna);
+    await vera.context().setOffline(false);
+    for (const page of [anna, vera]) await page.getByTestId('challenge-late-step').waitFor();
+    for (const page of [anna, anna, vera]) await press(page, 'activity-back');
+
+    // Neither of them knows that all have answered.
+    await prepare();
+    await launch();
+    for (const page of [vera, gleb]) await prepareAnswer(page, other!);
+    await Promise.all([vera, gleb].map(page => press(page, 'challenge-send')));
+    for (const page of [anna, vera, gleb]) await page.getByTestId('challenge-finished-summary').waitFor();
+    for (const page of [anna, anna, vera, gleb]) await press(page, 'activity-back');
+    await anna.getByTestId('challenge-completion-card').nth(1).waitFor();
+
+    await prepare();
+    await button(gleb, 'Настройки чата').click();
+    await button(gleb, 'Выйти из чата').click();
+    await button(gleb, 'Подтвердить').click();
+    await anna.getByText('Больше не в чате: Gleb').waitFor();
+  },
+  { expected: /status of 40[49]|ERR_INTERNET_DISCONNECTED/ },
 );

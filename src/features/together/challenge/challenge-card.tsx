@@ -107,19 +107,17 @@ function standing(thread: ChallengeThread, own: string) {
   const { uncertain, finished, launched } = challengeSummary(thread);
   const isOwner = stepAuthor(thread.root) === own;
   const isOwnTurn = canContributeChallenge(thread, own);
-  const state = thread.membersChanged
-    ? 'Состав чата изменился'
-    : uncertain
-      ? 'Челендж ещё синхронизируется. Попробуйте чуть позже.'
-      : finished
-        ? 'Челендж завершён'
-        : isOwnTurn
-          ? 'Твоя очередь создавать радость'
-          : isOwner || hasAnswered(thread, own)
-            ? 'Твой шаг уже в цепочке'
-            : thread.participants.includes(own)
-              ? 'Ждём твоей очереди'
-              : 'Посмотри, как растёт наша цепочка';
+  const state = uncertain
+    ? 'Челендж ещё синхронизируется. Попробуйте чуть позже.'
+    : finished
+      ? 'Челендж завершён'
+      : isOwnTurn
+        ? 'Твоя очередь создавать радость'
+        : isOwner || hasAnswered(thread, own)
+          ? 'Твой шаг уже в цепочке'
+          : thread.present.includes(own)
+            ? 'Ждём твоей очереди'
+            : 'Посмотри, как растёт наша цепочка';
   const action = isOwnTurn ? 'Принять челендж' : launched || !isOwner ? 'Открыть челендж' : 'Продолжить подготовку';
   return { state: t(state), action: t(action), isOwnTurn };
 }

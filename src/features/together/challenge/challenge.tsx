@@ -67,7 +67,7 @@ function shownMessage(entry: ToolEntry, { open, ...props }: ShownChallenges): To
   const show = () => open(entryRef(thread.root.entry));
   // An answer that came too late is a photo as any other.
   if (challengeMessage(entry.message)?.kind === 'entry') return hidden?.has(key) ? { open: show } : undefined;
-  return { open: show, card: <Card {...props} entry={entry} root={root} onOpen={show} /> };
+  return { open: show, namesQuoted: true, card: <Card {...props} entry={entry} root={root} onOpen={show} /> };
 }
 
 type CardProps = Omit<ShownChallenges, 'open'> & { entry: ToolEntry; root: string; onOpen: () => void };

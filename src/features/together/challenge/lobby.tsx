@@ -35,7 +35,11 @@ export function ChallengeLobby(props: ChallengeLobbyProps) {
   const [asked, ask] = useState<string>();
   const isAsked = group !== undefined && asked === group.id;
   useActivityUpdateContent(
-    group ? <ChallengeUpdates index={index} groupName={group.name} /> : <Words>{t('Выберите общий чат')}</Words>,
+    group ? (
+      <ChallengeUpdates index={index} groupName={group.name} own={group.chat.publicKey} />
+    ) : (
+      <Words>{t('Выберите общий чат')}</Words>
+    ),
   );
   return (
     <ChallengePage

@@ -32,13 +32,14 @@ import { type ToolMessage, useToolMessage } from './tool-message';
 /** One message, whatever it holds. */
 export const MessageBubble = memo(function MessageBubble(given: MessageBubbleProps) {
   useLanguage();
-  const { card, filling, below, open } = useToolMessage(given.message);
+  const { card, filling, below, open, namesQuoted = false } = useToolMessage(given.message);
   const hasCard = card !== undefined;
   // A card takes the place of a photo or video as well.
-  const message = useMemo(
-    () => (hasCard && given.message.attachment ? { ...given.message, attachment: undefined } : given.message),
-    [hasCard, given.message],
-  );
+  const message = useMemo(() => {
+    const { attachment, replyTo } = given.message;
+    if (!(hasCard && attachment) && !(namesQuoted && replyTo)) return given.message;
+    return { ...given.message, ...(hasCard && { attachment: undefined }), ...(namesQuoted && { replyTo: undefined }) };
+  }, [hasCard, namesQuoted, given.message]);
   const props = {
     ...given,
     message,

@@ -10,6 +10,8 @@ export type ToolMessage = {
   readonly filling?: (state: ReactNode) => ReactNode;
   /** Takes the place of what was written with a photo. It gets what became of the message. */
   readonly below?: (state: ReactNode) => ReactNode;
+  /** The card itself names what it answers: no quote stands above it. */
+  readonly namesQuoted?: boolean;
   /** The card is as wide as the chat. */
   readonly isWide?: boolean;
   /** Opens the tool at this message: what shows the message offers it. */

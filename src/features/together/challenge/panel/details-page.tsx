@@ -30,7 +30,7 @@ export function DetailsPage({ session, thread }: ThreadProps) {
       scene="queue"
       title={title}
       subtitle={answeredLine(thread)}
-      actions={relay.hasTabs ? tabActions : [relayAction]}
+      actions={relay.hasTabs ? tabActions : [relayAction, playAction(session, false)]}
     >
       {relay.hasTabs && <ThreadTabs session={session} />}
       <Words accessibilityRole="header" size={9.4} bold>

@@ -2,7 +2,8 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { canFinishChallenge } from '@/model/activities/challenge/steps';
-import { stepAuthor } from '@/model/activities/chat-steps';
+import type { ChallengeItem } from '@/model/activities/challenge/threads';
+import { stepAuthor, stepKey } from '@/model/activities/chat-steps';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { type ChallengeAction, ChallengeButton } from '../look/button';
 import { useChallengeLook } from '../look/challenge-look';
@@ -56,10 +57,11 @@ export function FinishedPage({ session, thread }: ThreadProps) {
         />
       )}
       <SelectedStep session={session} thread={thread} />
+      <LateSteps session={session} thread={thread} />
       {!thread.completion && canFinishChallenge(thread, own) && (
         <ChallengeButton
           id="challenge-retry-completion"
-          label={t('Продолжить отправку')}
+          label={t('Завершить')}
           primary
           disabled={isBusy}
           onPress={() => void finish()}
@@ -75,6 +77,28 @@ export function FinishedPage({ session, thread }: ThreadProps) {
       {!choices.length && <Words>{t('Выберите другой общий чат')}</Words>}
     </SessionPage>
   );
+}
+
+/** Answers that crossed with the end. */
+function LateSteps({ session: { chat, nameOf }, thread: { events, contributions } }: ThreadProps) {
+  useLanguage();
+  const counted = new Set<ChallengeItem>(contributions);
+  return events
+    .filter(step => step.packet.kind === 'entry' && !counted.has(step))
+    .map(step => (
+      <ChallengeRow
+        key={stepKey(step)}
+        id="challenge-late-step"
+        title={nameOf(stepAuthor(step))}
+        subtitle={t('Шаг пришёл после завершения')}
+        leading={
+          <PhotoFrame size={[46, 34]}>
+            <StepStill chat={chat} entry={step.entry} />
+          </PhotoFrame>
+        }
+        trailing={false}
+      />
+    ));
 }
 
 function SelectedStep({ session, thread }: ThreadProps) {

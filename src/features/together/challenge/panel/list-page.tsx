@@ -5,7 +5,6 @@ import type { ChallengeThread } from '@/model/activities/challenge/threads';
 import { stepKey } from '@/model/activities/chat-steps';
 import { entryRef } from '@/model/activities/packet-text';
 import { showAlert } from '@/platform/alert-dialog';
-import { useActivityUpdateContent } from '../../frame/activity-host';
 import { type ChallengeAction, ChallengeButton } from '../look/button';
 import { Glyph } from '../look/glyph';
 import { ChallengeNotice } from '../look/notice';
@@ -15,7 +14,7 @@ import { Words } from '../look/words';
 import { StepStill } from '../media/step-medium';
 import { DRAFT_UNREADABLE } from '../session/use-saved-draft';
 import { SessionPage, type SessionProps } from './session-page';
-import { ChallengeUpdates } from './updates';
+import { notLaunchedLine, useChallengeUpdates } from './updates';
 
 /** The challenges of a group, and the way to a new one: or to the one that was begun and isn't out yet. */
 export function ListPage({ session }: SessionProps) {
@@ -28,7 +27,7 @@ export function ListPage({ session }: SessionProps) {
     : threads.length
       ? (['list', t('Наши челенджи')] as const)
       : (['empty', t('Пока нет челенджей')] as const);
-  useActivityUpdateContent(<ChallengeUpdates index={index} groupName={name} />);
+  useChallengeUpdates(session);
   const begin: ChallengeAction = {
     id: 'challenge-new',
     label: t('Новый челендж'),
@@ -56,7 +55,7 @@ export function ListPage({ session }: SessionProps) {
           key={stepKey(thread.root)}
           id={`challenge-thread-${stepKey(thread.root)}`}
           title={thread.root.packet.title}
-          subtitle={stateOf(thread)}
+          subtitle={stateOf(thread, session.own)}
           onPress={() => openThread(entryRef(thread.root.entry))}
         />
       ))}
@@ -64,13 +63,9 @@ export function ListPage({ session }: SessionProps) {
   );
 }
 
-function stateOf(thread: ChallengeThread): string {
+function stateOf(thread: ChallengeThread, own: string): string {
   const { completed, total, finished, launched } = challengeSummary(thread);
-  const state = finished
-    ? t('Челендж завершён')
-    : launched
-      ? t('выполнили')
-      : t('Челендж пока не опубликован. Продолжите с сохранённого шага.');
+  const state = finished ? t('Челендж завершён') : launched ? t('выполнили') : notLaunchedLine(thread, own);
   return `${completed} / ${total} · ${state}`;
 }
 

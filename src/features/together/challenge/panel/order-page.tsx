@@ -55,6 +55,11 @@ export function OrderPage({ session }: SessionProps) {
               maxLength={100}
             />
           )}
+          {participants.length === 1 && (
+            <Words centred>
+              {t('Кроме вас, в чате пока никого нет. Челендж можно начать, когда кто-то присоединится.')}
+            </Words>
+          )}
           {shown.map(({ publicKey, name, photo }) => (
             <ChallengeRow
               key={publicKey}

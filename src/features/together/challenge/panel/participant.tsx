@@ -28,10 +28,17 @@ export function Participant({ session, thread, person, place, asksInRow }: Parti
   const { relay } = useChallengeLook();
   const name = nameOf(person);
   const isDone = place !== undefined;
+  const isGone = !thread.present.includes(person);
   const isOwnTurn = !isDone && person === own && canContributeChallenge(thread, own);
   const asks = isOwnTurn && asksInRow;
   const turn = asks ? relay.turn : undefined;
-  const state = isDone ? `${t('Шаг')} ${place + 1}` : isOwnTurn ? t('Ваш ход') : t('Ожидает');
+  const state = isDone
+    ? `${t('Шаг')} ${place + 1}`
+    : isOwnTurn
+      ? t('Ваш ход')
+      : isGone
+        ? t('Больше не участвует')
+        : t('Ожидает');
   return (
     <RailRow
       id={asks ? 'challenge-take' : `challenge-queue-person-${person}`}

@@ -68,7 +68,7 @@ export function RelayPage({ session, thread }: ThreadProps) {
 function ownState(thread: ChallengeThread, own: string): string {
   if (canContributeChallenge(thread, own)) return t('Ваш ход');
   if (stepAuthor(thread.root) === own || hasAnswered(thread, own)) return t('Твой шаг уже в цепочке');
-  return t(thread.participants.includes(own) ? 'Ждём твоей очереди' : 'Посмотри, как растёт наша цепочка');
+  return t(thread.present.includes(own) ? 'Ждём твоей очереди' : 'Посмотри, как растёт наша цепочка');
 }
 
 /** Opens where the step is that was looked at last. */

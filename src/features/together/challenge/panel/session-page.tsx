@@ -12,6 +12,17 @@ export type ThreadProps = SessionProps & { thread: ChallengeThread };
 
 type SessionPageProps = SessionProps & ComponentProps<typeof ChallengePage> & { children?: ReactNode };
 
+/** Who was chosen for a new challenge, and can't take part any more. */
+export function GoneNote({ session: { gone } }: SessionProps) {
+  useLanguage();
+  if (!gone.length) return null;
+  return (
+    <Words accessibilityRole="alert" centred>
+      {t('Больше не в чате: {0}', [gone.join(', ')])}
+    </Words>
+  );
+}
+
 /** A page of the open challenge: it says what is being done, and what went wrong. Meanwhile nothing else can be begun. */
 export function SessionPage({ session: { isBusy, work, error }, children, actions, ...page }: SessionPageProps) {
   useLanguage();

@@ -13,7 +13,7 @@ import { ChallengeRow, SetupIcon } from '../look/row';
 import { Words } from '../look/words';
 import { OwnMedium } from '../media/own-medium';
 import { peopleLine } from './counts';
-import { SessionPage, type SessionProps } from './session-page';
+import { GoneNote, SessionPage, type SessionProps } from './session-page';
 
 const modes = [
   { mode: 'ordered', title: 'По очереди', rule: 'Каждый добавляет один шаг.' },
@@ -70,6 +70,7 @@ export function ConfigPage({ session }: SessionProps) {
           </View>
         )}
       </ChallengeRow>
+      <GoneNote session={session} />
       <Words accessibilityRole="header" size={9.4} bold>
         {t('Порядок шагов')}
       </Words>

@@ -12,6 +12,7 @@ import { OwnMedium } from '../media/own-medium';
 import { StepStill } from '../media/step-medium';
 import { SessionPage, type SessionProps } from './session-page';
 import { taskOf } from './step-pages';
+import { useChallengeUpdates } from './updates';
 
 const sources: readonly { source: MediumSource; title: string; icon: IconName }[] = [
   { source: 'photo', title: 'Снять фото', icon: 'camera' },
@@ -22,6 +23,7 @@ const sources: readonly { source: MediumSource; title: string; icon: IconName }[
 /** From where the photo or video of a step comes. */
 export function SourcePage({ session }: SessionProps) {
   useLanguage();
+  useChallengeUpdates(session);
   return (
     <SessionPage session={session} scene="source" title={t('Добавить свой шаг')} subtitle={taskOf(session)}>
       <Above session={session} />

@@ -14,7 +14,7 @@ import { Words } from '../look/words';
 import { OwnMedium } from '../media/own-medium';
 import { StepStill } from '../media/step-medium';
 import type { ChallengeSession } from '../session/use-challenge-session';
-import { SessionPage, type SessionProps } from './session-page';
+import { GoneNote, SessionPage, type SessionProps } from './session-page';
 
 /** What people are asked to do. */
 export const taskOf = ({ isCreating, form, thread }: ChallengeSession): string | undefined =>
@@ -27,6 +27,7 @@ export function StepPage({ session }: SessionProps) {
   const { step } = useChallengeLook();
   const isPreview = page === 'preview';
   const hasStep = !!media.first || isLocked;
+  const isOver = !isCreating && !!session.thread?.completed;
   const action = isLocked ? t('Продолжить отправку') : isCreating ? t('Запустить челендж') : t('Отправить');
   const comment = (
     <ChallengeField
@@ -50,12 +51,18 @@ export function StepPage({ session }: SessionProps) {
           id: 'challenge-send',
           label: hasStep ? action : t('Добавьте фото или видео'),
           primary: true,
-          disabled: isExampleDue,
+          disabled: isExampleDue || isOver,
           isUnmarked: !hasStep,
           onPress: () => (hasStep ? void send() : open('source')),
         },
       ]}
     >
+      {isOver && (
+        <Words accessibilityRole="alert" centred bold>
+          {t('Челендж уже завершён')}
+        </Words>
+      )}
+      <GoneNote session={session} />
       <StepMedium session={session} />
       {isExampleDue && (
         <>

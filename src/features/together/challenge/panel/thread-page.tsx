@@ -14,8 +14,7 @@ export function ThreadPage(props: ThreadProps) {
   const { session, thread } = props;
   const { own, saved, takeUp } = session;
   const [known, setKnown] = useState<string>();
-  const isDoubtful = thread.incomplete || thread.conflict || thread.membersChanged;
-  if (!isDoubtful || known === stepKey(thread.root)) {
+  if (!thread.incomplete || known === stepKey(thread.root)) {
     return thread.completed ? <FinishedPage {...props} /> : <RelayPage {...props} />;
   }
   // Its draft was thrown away, or was left on another device.
@@ -34,11 +33,7 @@ export function ThreadPage(props: ThreadProps) {
         primary: true,
         onPress: () => setKnown(stepKey(thread.root)),
       };
-  const title = isOwnStart
-    ? thread.root.packet.title
-    : thread.membersChanged
-      ? t('Состав чата изменился')
-      : t('Челендж ещё синхронизируется. Попробуйте чуть позже.');
+  const title = isOwnStart ? thread.root.packet.title : t('Челендж ещё синхронизируется. Попробуйте чуть позже.');
   const caption = isOwnStart
     ? t('Челендж пока не опубликован. Продолжите с сохранённого шага.')
     : t('Сохранённые шаги доступны для просмотра.');

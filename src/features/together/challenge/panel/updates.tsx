@@ -4,16 +4,25 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { challengeSummary } from '@/model/activities/challenge/presentation';
 import type { ChallengeIndex, ChallengeThread } from '@/model/activities/challenge/threads';
-import { stepKey } from '@/model/activities/chat-steps';
+import { stepAuthor, stepKey } from '@/model/activities/chat-steps';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
+import { useActivityUpdateContent } from '../../frame/activity-host';
+import type { ChallengeSession } from '../session/use-challenge-session';
 import { answeredLine } from './counts';
 
 const MOST = 20;
 const dayAndTime = dateWriter({ day: 'numeric', month: 'short', hour: '2-digit', minute: '2-digit' });
 
+/** The bell leads to what is new in the challenges of the group. */
+export function useChallengeUpdates({ index, name, own }: ChallengeSession): void {
+  useActivityUpdateContent(<ChallengeUpdates index={index} groupName={name} own={own} />);
+}
+
+type UpdatesProps = { index: ChallengeIndex; groupName: string; own: string };
+
 /** The challenges of a group in which something happened last. */
-export function ChallengeUpdates({ index, groupName }: { index: ChallengeIndex; groupName: string }) {
+export function ChallengeUpdates({ index, groupName, own }: UpdatesProps) {
   useLanguage();
   const latest = [...index.threads.values()]
     .map(thread => ({ thread, time: latestTime(thread) }))
@@ -25,7 +34,7 @@ export function ChallengeUpdates({ index, groupName }: { index: ChallengeIndex; 
       {latest.map(({ thread, time }) => (
         <View key={stepKey(thread.root)}>
           <SectionText style={{ fontWeight: '600', color: colors.ink }}>{thread.root.packet.title}</SectionText>
-          <SectionText style={{ color: colors.muted }}>{challengeState(thread)}</SectionText>
+          <SectionText style={{ color: colors.muted }}>{challengeState(thread, own)}</SectionText>
           <SectionText style={{ color: colors.muted }}>{dayAndTime(time)}</SectionText>
         </View>
       ))}
@@ -39,12 +48,18 @@ export function ChallengeUpdates({ index, groupName }: { index: ChallengeIndex; 
 }
 
 /** How a challenge stands, in a line. */
-function challengeState(thread: ChallengeThread): string {
+function challengeState(thread: ChallengeThread, own: string): string {
   const { uncertain, finished, launched } = challengeSummary(thread);
-  if (!launched) return t('Челендж пока не опубликован. Продолжите с сохранённого шага.');
-  if (thread.membersChanged) return t('Состав чата изменился');
+  if (!launched) return notLaunchedLine(thread, own);
   if (uncertain) return t('Челендж ещё синхронизируется. Попробуйте чуть позже.');
   return finished ? t('Челендж завершён') : answeredLine(thread);
+}
+
+/** Only its owner can know that it wasn't published. */
+export function notLaunchedLine({ root }: ChallengeThread, own: string): string {
+  return stepAuthor(root) === own
+    ? t('Челендж пока не опубликован. Продолжите с сохранённого шага.')
+    : t('Челендж ещё синхронизируется. Попробуйте чуть позже.');
 }
 
 function latestTime({ root, launch, completion, contributions }: ChallengeThread): number {

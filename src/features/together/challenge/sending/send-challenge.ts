@@ -28,15 +28,9 @@ export function launchChallenge(
   { plan, participants, example, priorRoots }: ChallengeDraft,
   media: ChallengeMedia,
 ): Promise<MessageRef> {
-  const { chat } = sending;
-  const check = () => {
-    sending.check();
-    const present = new Set(chat.summary?.members.map(({ publicKey }) => publicKey));
-    if (!participants.every(key => present.has(key))) throw new Error('Challenge participants changed');
-  };
-  return works.run(chat.contextKey, async () => {
+  return works.run(sending.chat.contextKey, async () => {
     const lists = piecesOf(participants, CHALLENGE_ROSTER_CHUNK);
-    const put = createStepWriter({ ...sending, check }, plan.title, lists.length + (example ? 3 : 2));
+    const put = createStepWriter(sending, plan.title, lists.length + (example ? 3 : 2));
     const root = await put(plan, media.first, priorRoots);
     const shown = example && (await put(challengeExample(root), media.example));
     let roster: MessageRef | null = null;

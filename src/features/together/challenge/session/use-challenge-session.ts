@@ -4,10 +4,11 @@ import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ChallengeDraft } from '@/model/activities/challenge/drafts';
-import { challengeExample } from '@/model/activities/challenge/steps';
+import { canFinishChallenge, challengeExample } from '@/model/activities/challenge/steps';
 import type { ChallengeThread } from '@/model/activities/challenge/threads';
 import { entryRef, refKey, sameRef, type ToolEntry } from '@/model/activities/packet-text';
 import type { MessageRef } from '@/model/messages/message-records';
+import { showAlert } from '@/platform/alert-dialog';
 import { appState } from '@/platform/app-state';
 import type { PickedMedia } from '@/platform/media-picker';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
@@ -18,7 +19,7 @@ import { useTask } from '@/ui/kit/hooks/use-task';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { type TogetherSource, useTogetherSourceGetter } from '../../recipients/sources';
 import { keepMedium, type Medium, type MediumSource, pickMedium } from '../media/medium';
-import { CHAT_CHANGED, chosenPeople, findStep } from '../sending/put-steps';
+import { CHAT_CHANGED, challengeThread, chosenPeople, findStep } from '../sending/put-steps';
 import { answerChallenge, finishChallenge, hasAnswered, launchChallenge } from '../sending/send-challenge';
 import { type ChallengeForm, draftOfForm, emptyForm, fileOf, formOf } from './challenge-form';
 import { useChatChallenges, useReadSteps } from './use-chat-challenges';
@@ -39,6 +40,9 @@ export type ChallengePanelProps = {
   authorName: (publicKey: string) => string;
   onClose: () => void;
 };
+
+/** Whoever has answered last ends a challenge. The others only do so when that didn't happen, as when two answer at once. */
+const END_AFTER_MS = 5000;
 
 const DRAFT_EXISTS = 'В этом чате уже есть незавершённый челендж. Сначала продолжите его подготовку.';
 
@@ -74,7 +78,7 @@ export function useChallengeSession(props: ChallengePanelProps) {
   const saved = useSavedDraft(chat, index);
   const { started } = saved;
   const media = useMedia();
-  const [form, setForm] = useState(() => emptyForm(own));
+  const [written, setForm] = useState(() => emptyForm(own));
   const { pages, page, show, add, leave } = usePages(initialRoot ? 'thread' : 'list');
   const [targetId, setTarget] = useState<string>();
   const sources = useTogetherSourceGetter();
@@ -87,6 +91,10 @@ export function useChallengeSession(props: ChallengePanelProps) {
   const isCreating = pages.includes('config') || page === 'transfer';
   useBegunWork(isCreating || media.first !== undefined);
   const isLocked = isCreating ? !!started : !!thread && hasAnswered(thread, own);
+  // As long as nothing of it stands in the chat, whoever leaves isn't chosen any more.
+  const gone =
+    isCreating && !isLocked ? written.people.filter(key => !participants.some(one => one.publicKey === key)) : [];
+  const form = gone.length ? { ...written, people: written.people.filter(key => !gone.includes(key)) } : written;
   const isExampleDue =
     isCreating &&
     !!started &&
@@ -106,8 +114,19 @@ export function useChallengeSession(props: ChallengePanelProps) {
     say('');
     playback.setPlaying(false);
     if (pages.length === 1) return onClose();
-    if (page === 'config' || page === 'transfer' || (page === 'first' && !isCreating)) clear();
-    show(pages.slice(0, -1));
+    const below = () => show(pages.slice(0, -1));
+    if (page !== 'config' && page !== 'transfer' && (page !== 'first' || isCreating)) return below();
+    const leaveAll = () => {
+      clear();
+      below();
+    };
+    const { title, description, comment } = form;
+    const isWritten = !!media.first || (!saved.draft && !!(title + description + comment).trim());
+    if (isLocked || !isWritten) return leaveAll();
+    showAlert(t('Удалить черновик?'), undefined, [
+      { text: t('Отмена'), style: 'cancel' },
+      { text: t('Очистить'), style: 'destructive', onPress: leaveAll },
+    ]);
   };
   const openThread = (next: MessageRef) => {
     setRoot(next);
@@ -136,6 +155,15 @@ export function useChallengeSession(props: ChallengePanelProps) {
       say,
       wordsOf,
     );
+
+  const isEndDue = !!thread?.completed && canFinishChallenge(thread, own);
+  const end = useSteadyHandler(() => finishChallenge({ ...sending, onProgress() {} }, root!));
+  useEffect(() => {
+    if (!isEndDue) return;
+    // The page has a button for what fails.
+    const timer = setTimeout(() => end().catch(() => {}), END_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [isEndDue, end]);
 
   const launch = async () => {
     const place = { groupId: chat.summary!.id, own, index };
@@ -200,6 +228,8 @@ export function useChallengeSession(props: ChallengePanelProps) {
     started,
     media,
     form,
+    /** The names of those who were chosen, and have left the group since. */
+    gone: gone.map(nameOf),
     edit: (more: Partial<ChallengeForm>) => setForm(known => ({ ...known, ...more })),
     page,
     open,
@@ -246,6 +276,8 @@ export function useChallengeSession(props: ChallengePanelProps) {
           }
           clear();
         } catch (failure) {
+          // The page itself says that it is over.
+          if (!isCreating && challengeThread(chat, root!).completed) return;
           open('retry');
           throw failure;
         }
