@@ -120,7 +120,7 @@ export function readSteps<Packet>(
 const BRACE = 0x7d;
 
 /** Every packet ends with a brace, and every deleted step quotes. Reads no more of a plain message than it must. */
-function mayHoldStep(message: AnyMessage): boolean {
+export function mayHoldStep(message: AnyMessage): boolean {
   const { text } = message;
   if (text.charCodeAt(text.length - 1) === BRACE) return true;
   if (text === '' && message.deleted) return message.replyTo !== undefined;

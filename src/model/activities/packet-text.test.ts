@@ -83,7 +83,7 @@ test('a deleted step keeps the quote of its root, a message that quotes somethin
 });
 
 test.each<[Language, string, string]>([
-  ['de', 'Mitverschworene', 'Together activity'],
+  ['de', 'Mitverschworene', 'Gemeinsame Aktion'],
   ['ru', 'Сговорились', 'Действие вместе'],
 ])('in %s an activity is called as on its own screens', (language, plan, step) => {
   applyLanguage(language);

@@ -1,13 +1,11 @@
 import { quietActivityKeys } from '@/model/activities/quiet-activities';
-import type { GroupMember } from '@/model/messages/groups/group-record';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import type { GroupConversation } from './group-conversation';
 
-/** Which steps of activities are quiet, for one state of the messages and members. */
+/** Which steps of activities are quiet, for one state of the messages. */
 export type ActivitySnapshot = {
   readonly messages: readonly GroupMessage[];
-  readonly members: readonly GroupMember[];
   readonly quiet: ReadonlySet<string>;
 };
 
@@ -37,20 +35,18 @@ export const unreadOperations = {
 /** The messages that only move an activity on, by author and id. */
 function activityPolicy(chat: GroupConversation): ReadonlySet<string> {
   const { messages, summary, activity } = chat;
-  const { members } = summary;
-  if (activity?.messages === messages && activity.members === members) return activity.quiet;
+  if (activity?.messages === messages) return activity.quiet;
   const hasNews =
-    activity?.members !== members ||
+    !activity ||
     changedMessages(activity.messages, messages).some(mayBeStep) ||
     changedMessages(messages, activity.messages).some(mayBeStep);
   const quiet = hasNews
     ? quietActivityKeys(
         messages.filter(mayBeStep).map(message => ({ message, author: message.author })),
-        members.map(({ publicKey }) => publicKey),
         summary.id,
       )
     : activity.quiet;
-  chat.activity = { messages, members, quiet };
+  chat.activity = { messages, quiet };
   return quiet;
 }
 

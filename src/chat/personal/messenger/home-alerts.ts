@@ -168,7 +168,7 @@ export class HomeAlerts {
     const entries = mayHaveSome
       ? messages.map(message => ({ message, author: message.from === 'me' ? own : peer }))
       : [];
-    const keys = quietActivityKeys(entries, [own, peer]);
+    const keys = quietActivityKeys(entries);
     quiet.set(messages, keys);
     return keys;
   }

@@ -57,7 +57,7 @@ function quietActivity(conversation: Conversation, { type, id, data }: PeerPacke
   const { peer, messages } = conversation;
   const own = conversation.identity.publicKey;
   const entries = messages.map(message => ({ message, author: message.from === 'me' ? own : peer }));
-  return quietActivityKeys(entries, [own, peer]).has(`${own}:${id}`);
+  return quietActivityKeys(entries).has(`${own}:${id}`);
 }
 
 /** False when the chat isn't secure: then the packet may leave in the ordinary way. */

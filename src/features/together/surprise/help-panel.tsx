@@ -10,7 +10,7 @@ import { TogetherWarmArt } from '../tools/warm-art';
 import { Chip, type HelpPartProps, helpStyles, Paper, WarmButton } from './help-parts';
 import { NewHelpRequest } from './new-help-request';
 import { newestThreads } from './newest-threads';
-import { type Experiment, WRONG_NUMBER } from './use-experiment';
+import { BEGAN_BEFORE_YOU, type Experiment, WRONG_NUMBER } from './use-experiment';
 
 type HelpPanelProps = { request: Experiment; index: ExperimentIndex };
 
@@ -64,7 +64,7 @@ export function HelpPanel({ request, index }: HelpPanelProps) {
           id="experiment-new"
           label={`+ ${t('Новое событие')}`}
           request={request}
-          onPress={request.beginNew}
+          onPress={() => request.beginNew(request.isStopped ? thread : undefined)}
         />
       ) : (
         <NewHelpRequest request={request} palette={palette} />
@@ -85,10 +85,9 @@ export function HelpPanel({ request, index }: HelpPanelProps) {
 }
 
 /** Why nothing can be done with the request now. */
-function stateOf({ thread, isMissing, isWaiting }: Experiment): string | undefined {
-  if (thread?.conflict) return 'Получены разные версии действия одного участника. Продолжение приостановлено.';
+function stateOf({ thread, own, isMissing, isWaiting }: Experiment): string | undefined {
   if (thread?.incomplete) return 'Часть действий отсутствует или удалена. Состояние пока нельзя подтвердить.';
-  if (thread?.membersChanged) return 'Состав чата изменился. Начните новую историю для нынешних участников.';
+  if (thread && !thread.present.includes(own)) return BEGAN_BEFORE_YOU;
   return isMissing || isWaiting ? 'Сохранено. Ждём обновления истории…' : undefined;
 }
 

@@ -80,6 +80,21 @@ test('two presses begin one event', async () => {
   expect(sent).toHaveLength(1);
 });
 
+test('whoever starts anew has what there was, and an example takes nothing away', async () => {
+  const { result, index, sent } = openEvent(true);
+  act(() => result.current.beginNew([...index.threads.values()][0]));
+  expect(result.current).toMatchObject({ thread: undefined, draft: { title: 'Picnic', items: ['Tea', 'Rug'] } });
+  act(() => result.current.edit({ items: ['Tea', ''] }));
+  act(() => result.current.addTasks(['tea', 'Fruit']));
+  expect(result.current.draft.items).toEqual(['Tea', 'Fruit']);
+  act(() => result.current.edit({ items: ['Tea', 'tea'] }));
+  expect(result.current).toMatchObject({ canPublish: false, error: 'Два пункта называются одинаково.' });
+  // An empty line is none.
+  act(() => result.current.edit({ items: ['Tea', ' '] }));
+  await act(async () => result.current.publish());
+  expect(sent).toMatchObject([expect.stringContaining('"items":["Tea"]')]);
+});
+
 test('who joins while an event is written gets it, too', async () => {
   const { result, sent, rerender } = openEvent(false);
   act(() => result.current.edit({ title: 'Picnic', items: ['Tea'] }));

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import {
   EXPERIMENT_MAX_ACTIONS,
+  EXPERIMENT_MAX_ITEMS,
   EXPERIMENT_MAX_PARTICIPANTS,
   EXPERIMENT_NOTE_LIMIT,
   type ExperimentActionName,
@@ -55,6 +56,8 @@ export type Experiment = ReturnType<typeof useExperiment>;
 
 /** Why nothing can be done in a chat with too many people, or too few. */
 export const WRONG_NUMBER = 'Тест рассчитан на 2–12 участников. Включаем всех нынешних участников чата.';
+/** Why somebody can only look on. */
+export const BEGAN_BEFORE_YOU = 'Участвуют те, кто был в чате с самого начала.';
 const CHANGED = 'Эта история или ваше действие изменились. Откройте её ещё раз.';
 
 /** What somebody begins or has open, and all that they can do there. */
@@ -93,19 +96,17 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
 
   const isWaiting = () => {
     const id = sent.current.get(selected);
-    return id !== undefined && !thread?.actions.some(({ entry }) => entry.author === own && entry.message.id === id);
+    return id !== undefined && !index.targets.has(refKey({ author: own, id }));
   };
+  // What has begun goes on, however many come or leave.
   const isPossible =
-    people.length >= 2 &&
-    people.length <= EXPERIMENT_MAX_PARTICIPANTS &&
-    people.some(({ publicKey }) => publicKey === own);
+    !!thread ||
+    (people.length >= 2 &&
+      people.length <= EXPERIMENT_MAX_PARTICIPANTS &&
+      people.some(({ publicKey }) => publicKey === own));
   const isFree = isPossible && !isBusy;
-  const isStopped =
-    !!thread &&
-    (thread.conflict ||
-      thread.incomplete ||
-      thread.membersChanged ||
-      (thread.actionCounts.get(own) ?? 0) >= EXPERIMENT_MAX_ACTIONS);
+  const isStopped = !!thread && (thread.incomplete || !thread.present.includes(own));
+  const isFull = (thread?.actionCounts.get(own) ?? 0) >= EXPERIMENT_MAX_ACTIONS;
 
   const say = (text: string) => {
     setError(text);
@@ -131,7 +132,14 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
     }, say);
 
   const wholeNote = noteOf(draft);
-  const titles = draft.items.map(clean);
+  const titles = draft.items.map(clean).filter(Boolean);
+  /** What keeps it from being sent, where that isn't an empty field. */
+  const obstacle =
+    wholeNote.length > EXPERIMENT_NOTE_LIMIT
+      ? 'Записка вместе с дополнениями слишком длинная.'
+      : areTasks(titles)
+        ? ''
+        : 'Два пункта называются одинаково.';
   return {
     /** Of the thread that is open, also before its first message is here. */
     key: selected,
@@ -143,19 +151,26 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
     isMissing: selected !== '' && !thread,
     isPossible,
     isFree,
-    isBlocked: !isFree || isStopped || isWaiting(),
+    /** The user can only read it. */
+    isStopped,
+    isBlocked: !isFree || isStopped || isFull || isWaiting(),
     isBusy,
     isWaiting: isWaiting(),
-    error,
+    error: error || obstacle,
     notice,
     nameOf: (key: string) => people.find(({ publicKey }) => publicKey === key)?.name ?? '—',
 
     draft,
     edit,
+    /** Puts them behind those that are written, as far as there is room. */
+    addTasks(tasks: readonly string[]) {
+      const own = draft.items.filter(item => item.trim());
+      const more = tasks.filter(task => own.every(item => areTasks([item, task])));
+      edit({ items: [...own, ...more].slice(0, EXPERIMENT_MAX_ITEMS) });
+    },
     /** The key of what publishes: a press that began before the people changed doesn't count. */
     audience: members,
-    canPublish:
-      isFree && clean(draft.title) !== '' && wholeNote.length <= EXPERIMENT_NOTE_LIMIT && areTasks(draft.items),
+    canPublish: isFree && clean(draft.title) !== '' && titles.length > 0 && !obstacle,
     publish() {
       if (published.current === draft) return;
       const make = () => createExperiment(tool, clean(draft.title), wholeNote, titles, people, own);
@@ -194,7 +209,14 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
     },
     open: (next: ExperimentThread) =>
       select(refKey({ author: next.root.entry.author, id: next.root.entry.message.id })),
-    beginNew: () => select(''),
+    /** What `former` had is written down already. */
+    beginNew(former?: ExperimentThread) {
+      select('');
+      if (!former) return;
+      const { title, note } = former.root.packet;
+      const items = former.steps.slice(0, EXPERIMENT_MAX_ITEMS).map(step => step.title);
+      setDraft({ ...emptyDraft(tool), title, note, items });
+    },
   };
 }
 

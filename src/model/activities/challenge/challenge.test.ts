@@ -168,8 +168,8 @@ test('in an ordered challenge people answer in turn', () => {
 
   const hasty = new PlayedChallenge([anna, vera, boris], 'ordered').start();
   hasty.post(boris, early);
-  expect(hasty.thread).toMatchObject({ completed: false, incomplete: true });
-  expect(() => createChallengeContribution(hasty.thread, vera)).toThrow('not ready');
+  expect(() => hasty.answer(boris)).toThrow('not ready');
+  expect(hasty.answer(vera).thread).toMatchObject({ completed: true, incomplete: false });
 });
 
 const people = [anna, boris, vera];
@@ -195,11 +195,13 @@ test.each<[string, () => PlayedChallenge, Partial<ChallengeThread>]>([
     () => {
       const chat = play();
       const answer = createChallengeContribution(chat.thread, boris);
-      chat.post(boris, answer);
-      chat.post(boris, answer);
+      const other = chat.post(boris, answer);
+      chat.answer(vera);
+      chat.finish(vera);
+      chat.post(boris, answer, { time: other.message.time - 1 });
       return chat;
     },
-    { conflict: true, incomplete: true },
+    { completion: {} as never, contributions: [{}, {}, {}] as never },
   ],
   [
     'a deleted answer',
@@ -261,19 +263,48 @@ test('the earliest of finishes with the same answers counts, and nothing after i
   expect(() => createChallengeFinish(before, boris, challengeRef(early))).toThrow('Challenge cannot be completed');
 });
 
-test('only a start of this group that answers nothing begins a challenge, and everybody must still be there', () => {
+test('only a start of this group that answers nothing begins a challenge', () => {
   const replyTo = { id: '9'.repeat(32), author: boris, text: 'Привет' };
   expect(new PlayedChallenge(people, 'free', { replyTo }).index().threads.size).toBe(0);
   const chat = play();
   expect(buildChallengeIndex(chat.entries, { groupId: 'f'.repeat(32) }).threads.size).toBe(0);
-  const changed = (members: string[]) => chat.index(members).threads.values().next().value!.membersChanged;
-  expect([changed([...people, gleb]), changed([anna, boris]), changed([...people, anna])]).toEqual([false, true, true]);
+});
+
+test.each<ChallengeMode>(['free', 'ordered'])('who leaves a challenge is passed over (%s)', mode => {
+  const chat = new PlayedChallenge([anna, boris, vera, gleb], mode).start();
+  /** Boris has left since, and may have come back. */
+  const since = (joinedAt?: number) => {
+    const back = joinedAt === undefined ? [] : [{ publicKey: boris, joinedAt }];
+    const members = [...asMembers(anna, vera, gleb), ...back];
+    return [...buildChallengeIndex(chat.entries, { groupId, members }).threads.values()][0]!;
+  };
+  const mayAnswer = (thread: ChallengeThread) => [boris, vera].map(person => canContributeChallenge(thread, person));
+  const { time } = chat.launch.message;
+  expect([mayAnswer(since()), mayAnswer(since(time + 1))]).toEqual([
+    [false, true],
+    [false, true],
+  ]);
+  expect(mayAnswer(since(time))).toEqual([true, mode === 'free']);
+  // Boris has answered just before he left, which Vera couldn't know.
+  const meanwhile = createChallengeContribution(since(), vera);
+  chat.answer(boris);
+  chat.post(vera, meanwhile);
+  expect(since()).toMatchObject({ incomplete: false, completed: false, contributions: [{}, {}, {}] });
+  chat.post(gleb, createChallengeContribution(since(), gleb));
+  expect(since()).toMatchObject({ completed: true });
+
+  const other = new PlayedChallenge([anna, boris, vera], mode).start();
+  const [left] = other.index([anna, vera]).threads.values();
+  other.post(vera, createChallengeContribution(left!, vera));
+  const [done] = other.index([anna, vera]).threads.values();
+  expect(done).toMatchObject({ completed: true, contributions: [{}, {}] });
+  expect([anna, vera].map(person => canFinishChallenge(done!, person))).toEqual([true, false]);
 });
 
 test('of a challenge only launch and finish are news, and what does not fit in', () => {
-  const news = (chat: PlayedChallenge, members: readonly string[] = chat.people) => {
-    const quiet = quietActivityKeys(chat.entries, members, groupId);
-    const loud = chat.entries.filter(entry => !quiet.has(`${entry.author}:${entry.message.id}`));
+  const news = ({ entries }: PlayedChallenge, from = 0) => {
+    const quiet = quietActivityKeys(entries.slice(from), groupId);
+    const loud = entries.slice(from).filter(entry => !quiet.has(`${entry.author}:${entry.message.id}`));
     return loud.map(({ message }) => challengeMessage(message)?.kind);
   };
   const crowd = Array.from({ length: 41 }, (_, index) => keyOf(index + 1));
@@ -283,13 +314,14 @@ test('of a challenge only launch and finish are news, and what does not fit in',
   expect(news(long)).toEqual(['launch', 'finish']);
   long.finish(crowd[0]!, thread);
   expect(news(long)).toEqual(['launch', 'finish']);
-  // Somebody left: what was never shown doesn't become news.
-  expect(news(long, crowd.slice(1, 40))).toEqual(['launch', 'finish']);
-  expect(quietActivityKeys(long.entries, crowd).size).toBe(0);
+  expect(quietActivityKeys(long.entries).size).toBe(0);
+  // Who came after the beginning only sees photos.
+  expect(new Set(news(long, 1))).toEqual(new Set(['example', 'entry']));
 
-  expect(news(new PlayedChallenge(people).start(2))).toEqual(['roster', 'launch']);
-  const hasty = new PlayedChallenge([anna, vera, boris], 'ordered').start();
-  const early = createChallengeContribution(hasty.thread, vera);
-  hasty.post(boris, early);
-  expect(news(hasty)).toEqual(['launch', 'entry']);
+  // An answer that came after the end stands among the messages.
+  const late = new PlayedChallenge(people).start();
+  const answer = createChallengeContribution(late.thread, vera);
+  late.finish(anna);
+  late.post(vera, answer);
+  expect(news(late)).toEqual(['launch', 'finish', 'entry']);
 });

@@ -1,7 +1,7 @@
 import { t } from '@/core/i18n/language';
 import type { AnyMessage } from '../../messages/message-records';
 import { readSteps, type Step, stepAuthor, stepKey } from '../chat-steps';
-import { refKey, sameRef, type ToolEntry } from '../packet-text';
+import { refKey, type ToolEntry } from '../packet-text';
 import { type ChallengePacket, challengeKey, challengeMessage, ridesOnMedium } from './packet';
 import {
   type ChallengeChat,
@@ -46,36 +46,29 @@ export function challengePresentation(entries: readonly ToolEntry[], chat: Chall
   for (const step of [...chatSteps.steps, ...readSteps(chatSteps.repeated, challengeMessage)]) {
     const root = 'root' in step.packet ? refKey(step.packet.root) : '';
     const thread = roots.get(root);
-    if (!thread || !isSetupOf(thread, step)) continue;
-    hidden.add(stepKey(step));
-    rootOf.set(stepKey(step), root);
+    if (ridesOnMedium(step.packet) && !(thread && isExampleOf(thread, step))) continue;
+    // Without a photo there is nothing to see in it, also where its start isn't there, as for somebody who came later.
+    if (!completions.has(stepKey(step))) hidden.add(stepKey(step));
+    if (thread) rootOf.set(stepKey(step), root);
   }
   // Of what wasn't sent people see their photos: the rest is written anew without them.
   for (const step of chatSteps.refused) if (!ridesOnMedium(step.packet)) hidden.add(stepKey(step));
   return { index, roots, hidden, rootOf, completions };
 }
 
-/** Whether this is a step without content of its own, also one that never came to count. */
-function isSetupOf(thread: ChallengeThread, step: Step<ChallengePacket>): boolean {
-  const { packet, entry } = step;
-  switch (packet.kind) {
-    case 'roster':
-    case 'example':
-    case 'launch':
-      return sameRef(entry.message.replyTo, packet.root) && stepAuthor(step) === stepAuthor(thread.root);
-    case 'snapshot':
-    case 'finish':
-      return (
-        // An end counts once the last film is here: until then it is nothing to read.
-        step !== thread.completion &&
-        sameRef(entry.message.replyTo, packet.root) &&
-        thread.participants.includes(stepAuthor(step)) &&
-        thread.launch !== undefined &&
-        refKey(packet.launch) === stepKey(thread.launch)
-      );
-    default:
-      return false;
-  }
+/** Also one that never came to count. */
+function isExampleOf({ root }: ChallengeThread, step: Step<ChallengePacket>): boolean {
+  return step.packet.kind === 'example' && stepAuthor(step) === stepAuthor(root);
+}
+
+/**
+ * The steps of a group's challenges that only keep the books: they raise no notice and don't count as unread. Launch and
+ * finish are news, and what the chat shows as a message.
+ */
+export function quietChallengeSteps(entries: readonly ToolEntry[], groupId: string): string[] {
+  const { roots, hidden } = challengePresentation(entries, { groupId });
+  const launches = new Set([...roots.values()].map(({ launch }) => launch && stepKey(launch)));
+  return [...roots.keys(), ...[...hidden].filter(key => !launches.has(key))];
 }
 
 export type ChallengeSummary = {
@@ -98,7 +91,7 @@ export function challengeSummary(thread: ChallengeThread): ChallengeSummary {
     completed: thread.contributions.length,
     finished: thread.completed,
     ordered: mode === 'ordered',
-    uncertain: thread.incomplete || thread.conflict || thread.membersChanged,
+    uncertain: thread.incomplete,
     launched: thread.launch !== undefined,
   };
 }
@@ -108,7 +101,7 @@ export function challengeNotificationKey(entry: ToolEntry, index: ChallengeIndex
   const key = challengeKey(entry);
   const root = index.targets.get(key);
   const thread = root === undefined ? undefined : index.threads.get(root);
-  if (!thread || thread.incomplete || thread.conflict) return undefined;
+  if (!thread || thread.incomplete) return undefined;
   const kind = challengeMessage(entry.message)?.kind;
   const counts =
     kind === 'launch' ? thread.launch && stepKey(thread.launch) === key : kind === 'finish' && thread.completion;

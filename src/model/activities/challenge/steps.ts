@@ -124,19 +124,20 @@ function challengeRefs({ root }: ChallengeThread, launch: NonNullable<ChallengeT
 
 /** Whether it is this member's turn to answer. */
 export function canContributeChallenge(thread: ChallengeThread, member: string): boolean {
-  const { participants, contributions, root } = thread;
-  if (!isOpen(thread) || thread.completed || !participants.includes(member)) return false;
-  if (root.packet.mode === 'ordered') return participants[contributions.length] === member;
-  return !contributions.some(step => stepAuthor(step) === member);
+  const { present, contributions, root } = thread;
+  if (!isOpen(thread) || thread.completed) return false;
+  const answered = new Set(contributions.map(stepAuthor));
+  const waiting = present.filter(person => !answered.has(person));
+  return root.packet.mode === 'ordered' ? waiting[0] === member : waiting.includes(member);
 }
 
-/** The owner may finish at any time, the others once everybody has answered. */
+/** The owner may finish at any time, the others once every participant has answered. */
 export function canFinishChallenge(thread: ChallengeThread, member: string): boolean {
   const { participants, contributions, root } = thread;
   const everybodyAnswered = contributions.length === participants.length;
   return isOpen(thread) && participants.includes(member) && (member === stepAuthor(root) || everybodyAnswered);
 }
 
-function isOpen({ launch, completion, incomplete, conflict, membersChanged }: ChallengeThread): boolean {
-  return Boolean(launch) && !completion && !incomplete && !conflict && !membersChanged;
+function isOpen({ launch, completion, incomplete }: ChallengeThread): boolean {
+  return Boolean(launch) && !completion && !incomplete;
 }

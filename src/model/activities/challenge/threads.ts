@@ -10,7 +10,8 @@ import {
   stepAuthor,
   stepKey,
 } from '../chat-steps';
-import { entryRef, isPersonKey, refKey, sameRef, type ToolEntry } from '../packet-text';
+import { entryRef, refKey, sameRef, type ToolEntry } from '../packet-text';
+import { type ChatPerson, stillThere } from '../still-there';
 import type { ThreadIndex } from '../thread-index';
 import {
   CHALLENGE_ROSTER_CHUNK,
@@ -43,16 +44,16 @@ export type ChallengeThread = {
   completed: boolean;
   /** The history can't be trusted as a whole, or the challenge is not launched yet. */
   incomplete: boolean;
-  /** Two steps claim the same place. */
+  /** It was launched twice. */
   conflict: boolean;
-  /** A participant has left the group. */
-  membersChanged: boolean;
+  /** The participants who have been in the group ever since the launch. Nobody waits for the others. */
+  present: readonly string[];
 };
 
 export type ChallengeIndex = ThreadIndex<ChallengeThread>;
 
 /** The group whose messages are read. Without `members` nobody counts as gone. */
-export type ChallengeChat = { groupId: string; members?: readonly { publicKey: string }[] };
+export type ChallengeChat = { groupId: string; members?: readonly ChatPerson[] };
 
 export type ChallengeSteps = ChatSteps<ChallengePacket>;
 
@@ -75,8 +76,6 @@ export function indexChallenges(chatSteps: ChallengeSteps, { groupId, members }:
   );
   const related = groupBy(later, rootKeyOf);
   const repeated = groupBy(readSteps(chatSteps.repeated, challengeMessage), rootKeyOf);
-  const present = members && new Set(members.map(member => member.publicKey));
-  const membersDamaged = present && (present.size !== members.length || ![...present].every(isPersonKey));
 
   for (const root of chatSteps.steps) {
     if (!isKind(root, 'start') || root.packet.groupId !== groupId || root.entry.message.replyTo) continue;
@@ -89,15 +88,14 @@ export function indexChallenges(chatSteps: ChallengeSteps, { groupId, members }:
       completed: false,
       incomplete: true,
       conflict: false,
-      membersChanged: false,
+      present: [],
     };
     index.threads.set(key, thread);
     const steps = related.get(key);
     if (steps && launchThread(thread, steps)) {
       const people = new Set(thread.participants);
-      thread.membersChanged = Boolean(
-        membersDamaged || (present && thread.participants.some(one => !present.has(one))),
-      );
+      const { participants, launch } = thread;
+      thread.present = members ? stillThere(participants, members, launch!.entry.message.time) : participants;
       readEntries(thread, steps, people);
       readFinishes(thread, steps, people);
       if (
@@ -106,8 +104,9 @@ export function indexChallenges(chatSteps: ChallengeSteps, { groupId, members }:
       ) {
         thread.incomplete = true;
       }
-      const everybodyAnswered = thread.contributions.length === people.size;
-      thread.completed = !thread.conflict && !thread.incomplete && (Boolean(thread.completion) || everybodyAnswered);
+      const answered = new Set(thread.contributions.map(stepAuthor));
+      const everybodyAnswered = thread.present.every(person => answered.has(person));
+      thread.completed = !thread.incomplete && (Boolean(thread.completion) || everybodyAnswered);
       if (root.packet.mode === 'free') {
         thread.contributions = [root, ...thread.contributions.filter(step => step !== root).sort(compareSteps)];
       }
@@ -190,23 +189,21 @@ function collectChunks<Packet extends ChallengeRoster | ChallengeSnapshot>(
 function readEntries(thread: ChallengeThread, steps: readonly ChallengeItem[], people: ReadonlySet<string>): void {
   const { root, launch, contributions } = thread;
   const owner = stepAuthor(root);
+  const isOrdered = root.packet.mode === 'ordered';
   const entries = ofKind(steps, 'entry')
     .filter(step => people.has(stepAuthor(step)) && stepAuthor(step) !== owner && isOfLaunch(step, launch))
+    .filter(({ packet }) => (packet.previous !== null) === isOrdered)
     .sort(compareSteps);
-  const byAuthor = groupBy(entries, stepAuthor);
-  if (byAuthor.size < entries.length) thread.conflict = true;
+  // Whom an answer follows doesn't matter: who leaves is passed over, and may just have answered.
+  const known = new Set([root, ...entries].map(stepKey));
+  if (entries.some(({ packet: { previous } }) => previous && !known.has(refKey(previous)))) thread.incomplete = true;
 
-  const ordered = root.packet.mode === 'ordered';
-  for (const participant of thread.participants.slice(1)) {
-    const [entry, ...more] = byAuthor.get(participant) ?? [];
-    if (!entry && ordered) break;
-    if (!entry) continue;
-    const previous = ordered ? entryRef(contributions.at(-1)!.entry) : null;
-    if (!more.length && sameRef(entry.packet.previous, previous)) contributions.push(entry);
-    else if (ordered) break;
+  // From two devices somebody may have answered twice.
+  const byAuthor = groupBy(entries, stepAuthor);
+  for (const participant of thread.participants) {
+    const answer = byAuthor.get(participant)?.[0];
+    if (answer) contributions.push(answer);
   }
-  // Whoever answered twice, out of turn or after something else than they should.
-  if (contributions.length - 1 < entries.length) thread.incomplete = true;
   // Not with `push`: it fails on more arguments than fit on the stack.
   thread.events = [...thread.events, ...entries];
 }
@@ -232,7 +229,7 @@ function readFinishes(thread: ChallengeThread, steps: readonly ChallengeItem[], 
   if (!finishes.length) return;
   const snapshots = ofKind(steps, 'snapshot').filter(step => isOfLaunch(step, thread.launch));
   const byAuthor = groupBy(snapshots, stepAuthor);
-  const answers = new Map(thread.contributions.map(step => [stepKey(step), step]));
+  const answers = new Map([thread.root, ...ofKind(thread.events, 'entry')].map(step => [stepKey(step), step]));
 
   const chunksOf = new Map<string, ReadonlyMap<string, Step<ChallengeSnapshot>>>();
   for (const [author, own] of byAuthor) chunksOf.set(author, new Map(own.map(step => [stepKey(step), step])));
@@ -246,7 +243,7 @@ function readFinishes(thread: ChallengeThread, steps: readonly ChallengeItem[], 
     if (!snapshot) continue;
     const keys = snapshot.flatMap(step => step.packet.entries.map(refKey));
     const contributions = keys.flatMap(key => answers.get(key) ?? []);
-    if (contributions[0] !== thread.root || new Set(contributions).size !== total) continue;
+    if (contributions[0] !== thread.root || new Set(contributions.map(stepAuthor)).size !== total) continue;
     candidates.push({ finish, snapshot, contributions });
   }
 

@@ -117,13 +117,49 @@ test('people share out the tasks of a surprise, and add some', () => {
   });
   chat.act(boris, { action: 'release', index: 0 });
   expect(chat.thread.resolved).toBe(true);
-  const left = buildExperimentIndex(chat.entries, [members[0]!]).threads.values().next().value!;
-  expect(left).toMatchObject({ membersChanged: false, resolved: false });
-  // Whoever stays can take what the other one had.
-  expect(left.steps.map(({ claims }) => claims)).toEqual([[], [boris], []]);
-  const [joined] = buildExperimentIndex(chat.entries, [...members, { publicKey: vera }]).threads.values();
-  expect(joined).toMatchObject({ membersChanged: true, resolved: false });
-  expect(quietActivityKeys(chat.entries, [anna]).size).toBe(left.actions.length);
+  expect(quietActivityKeys(chat.entries).size).toBe(chat.thread.actions.length);
+});
+
+test('a surprise goes on for those who were there when it began', () => {
+  const chat = new PlayedExperiment('surprise');
+  chat.act(anna, { action: 'claim', index: 0 });
+  chat.act(boris, { action: 'claim', index: 1 });
+  const since = (joinedAt: number) => {
+    const people = [{ publicKey: anna }, { publicKey: boris, joinedAt }, { publicKey: vera, joinedAt: 2000 }];
+    return [...buildExperimentIndex(chat.entries, people).threads.values()][0]!;
+  };
+  const { time } = chat.root.message;
+  expect(since(time)).toMatchObject({ present: [anna, boris], resolved: true });
+  expect(() => advanceExperiment(since(time), vera, { action: 'add', text: 'Чай' })).toThrow('history changed');
+  // Boris has left and come back: others can take what he had.
+  expect(since(time + 1)).toMatchObject({ present: [anna], steps: [{ claims: [anna] }, { claims: [] }] });
+});
+
+test('without its beginning nobody sees or hears of a step that says nothing of its own', () => {
+  const chat = new PlayedExperiment('help');
+  const offer = chat.act(boris, { action: 'volunteer' });
+  const hiddenIn = (entries: ToolEntry[]) => surprisePresentation(entries, members).hidden.size;
+  expect([hiddenIn(chat.entries), hiddenIn([offer]), quietActivityKeys([offer]).size]).toEqual([0, 1, 1]);
+});
+
+test('what somebody does on two devices that know nothing of each other counts as far as the rules allow', () => {
+  const chat = new PlayedExperiment('surprise');
+  const onPhone = chat.thread;
+  chat.act(boris, { action: 'claim', index: 0 });
+  for (const index of [0, 1]) {
+    const { packet, options } = advanceExperiment(onPhone, boris, { action: 'claim', index });
+    chat.say(boris, encodeExperiment(packet), options);
+  }
+  expect(chat.thread).toMatchObject({ incomplete: false, steps: [{ claims: [boris] }, { claims: [boris] }] });
+  chat.act(boris, { action: 'release', index: 1 });
+  expect(chat.thread.steps.map(({ claims }) => claims)).toEqual([[boris], []]);
+});
+
+test('a step comes after the one that it follows, also when the clock was set back meanwhile', () => {
+  const chat = new PlayedExperiment('surprise');
+  chat.act(boris, { action: 'claim', index: 0 });
+  chat.act(boris, { action: 'release', index: 0 }).message.time = 1;
+  expect(chat.thread.steps[0]).toMatchObject({ claims: [] });
 });
 
 test.each<[ExperimentTool, [string, ExperimentInput][], [string, ExperimentInput], Partial<ExperimentThread>]>([
@@ -190,26 +226,16 @@ test.each<[ExperimentTool, [string, ExperimentInput][], [string, ExperimentInput
   const chat = new PlayedExperiment(tool);
   for (const [author, input] of actions) chat.act(author, input);
   expect(() => chat.act(actor, refused)).toThrow(tool === 'help' ? 'history changed' : 'Invalid or unchanged');
-  expect(chat.thread).toMatchObject({ conflict: false, incomplete: false, ...expected });
+  expect(chat.thread).toMatchObject({ incomplete: false, ...expected });
 });
 
 test.each<[string, (chat: PlayedExperiment) => unknown, Partial<ExperimentThread>]>([
   [
-    'two first actions of one person',
-    chat => [chat.force(boris, { index: 0 }), chat.force(boris, { index: 1 })],
-    { conflict: true, incomplete: true, actions: [] },
-  ],
-  [
     'an action that quotes something else',
     chat => chat.force(boris, { index: 0 }, { id: '9'.repeat(32), author: anna, text: '' }),
-    { incomplete: true },
+    { actions: [] },
   ],
-  ['an action on a missing item', chat => chat.force(boris, { index: 8 }), { incomplete: true }],
-  [
-    'an action that follows nothing',
-    chat => chat.force(boris, { previous: experimentRef(chat.root) }),
-    { incomplete: true },
-  ],
+  ['an action on a missing item', chat => chat.force(boris, { index: 8 }), { actions: [] }],
   [
     'a deleted action',
     chat => (chat.entries = chat.without(chat.act(boris, { action: 'claim', index: 0 }))),
@@ -220,7 +246,7 @@ test.each<[string, (chat: PlayedExperiment) => unknown, Partial<ExperimentThread
     chat => chat.entries.push(chat.act(boris, { action: 'claim', index: 0 })),
     { incomplete: true },
   ],
-  ['an action of somebody else', chat => chat.force(vera, { index: 0 }), { incomplete: false, conflict: false }],
+  ['an action of somebody else', chat => chat.force(vera, { index: 0 }), { actions: [] }],
 ])('a surprise with %s', (_, play, expected) => {
   const chat = new PlayedExperiment('surprise');
   play(chat);

@@ -45,13 +45,11 @@ export function advanceExperiment(
   input: ExperimentInput,
 ): { packet: ExperimentAction; options: { replyTo: DeletionReply } } {
   const { root, resolved, steps } = thread;
-  const { tool, title, participants } = root.packet;
+  const { tool, title } = root.packet;
   const rootRef = entryRef(root.entry);
   if (
-    thread.conflict ||
     thread.incomplete ||
-    thread.membersChanged ||
-    !participants.includes(actor) ||
+    !thread.present.includes(actor) ||
     (thread.actionCounts.get(actor) ?? 0) >= EXPERIMENT_MAX_ACTIONS ||
     (tool === 'help' && resolved)
   ) {

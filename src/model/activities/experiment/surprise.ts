@@ -1,6 +1,6 @@
 import type { AnyMessage } from '../../messages/message-records';
-import { stepKey } from '../chat-steps';
-import { entryRef, sameRef, type ToolEntry } from '../packet-text';
+import { mayHoldStep, stepKey } from '../chat-steps';
+import { entryKey, entryRef, refKey, sameRef, type ToolEntry } from '../packet-text';
 import { experimentMessage } from './packet';
 import { buildExperimentIndex, type ExperimentIndex, type ExperimentMember, type ExperimentThread } from './threads';
 
@@ -9,7 +9,10 @@ export type SurprisePresentation = {
   index: ExperimentIndex;
   /** By the key of the start. */
   roots: Map<string, ExperimentThread>;
-  /** The keys of the actions that aren't shown as messages. Those of a damaged surprise are. */
+  /**
+   * The keys of the actions that aren't shown as messages: those of the surprises, unless one is damaged, and of whatever has
+   * no beginning here, as for somebody who came later or has deleted it.
+   */
   hidden: Set<string>;
 };
 
@@ -23,13 +26,15 @@ export function surprisePresentation(
   for (const [key, thread] of index.threads) {
     if (thread.root.packet.tool !== 'surprise') continue;
     roots.set(key, thread);
-    if (!isDamaged(thread)) for (const step of thread.actions) hidden.add(stepKey(step));
+    if (!thread.incomplete) for (const step of thread.actions) hidden.add(stepKey(step));
+  }
+  for (const { message, author } of entries) {
+    const packet = mayHoldStep(message) ? experimentMessage(message) : null;
+    if (packet?.kind !== 'action' || index.threads.has(refKey(packet.root))) continue;
+    const saysNothing = packet.text === '' || packet.action === 'add';
+    if (saysNothing) hidden.add(entryKey({ message, author }));
   }
   return { index, roots, hidden };
-}
-
-function isDamaged({ conflict, incomplete, membersChanged }: ExperimentThread): boolean {
-  return conflict || incomplete || membersChanged;
 }
 
 /** The start, then the accepted actions. */
@@ -48,12 +53,10 @@ export type SurpriseSummary = {
   unread: number;
   resolved: boolean;
   uncertain: boolean;
-  /** Others are in the chat than those who began: it stays as it is. */
-  membersChanged: boolean;
 };
 
 export function surpriseSummary(thread: ExperimentThread, unread = 0, own?: string): SurpriseSummary {
-  const { steps, actions, participants, resolved, membersChanged } = thread;
+  const { steps, actions, participants, resolved, incomplete } = thread;
   const names = new Map(participants.map(member => [member.publicKey, member.name]));
   return {
     total: steps.length,
@@ -69,8 +72,7 @@ export function surpriseSummary(thread: ExperimentThread, unread = 0, own?: stri
     pending: actions.some(({ entry: { message } }) => message.status === 'pending' || message.status === 'queued'),
     unread,
     resolved,
-    uncertain: isDamaged(thread) || steps.some(({ conflict }) => conflict),
-    membersChanged,
+    uncertain: incomplete || steps.some(({ conflict }) => conflict),
   };
 }
 

@@ -1,7 +1,8 @@
 import { compareTexts } from '@/basics/text-order';
 import type { MessageRef } from '../../messages/message-records';
-import { groupBy, linkToPrevious, type Step, stepAuthor, stepKey } from '../chat-steps';
-import { entryRef, followChain, membersDiffer, sameRef, type ToolEntry } from '../packet-text';
+import { compareSteps, groupBy, type Step, stepAuthor, stepKey } from '../chat-steps';
+import { entryRef, refKey, sameRef, type ToolEntry } from '../packet-text';
+import { type ChatPerson, stillThere } from '../still-there';
 import { indexThreads, type ThreadIndex } from '../thread-index';
 import {
   EXPERIMENT_MAX_ACTIONS,
@@ -13,7 +14,7 @@ import {
 } from './packet';
 import { type ActorState, applyAction, createActorState, isAddedTask, type TaskKey } from './rules';
 
-export type ExperimentMember = { publicKey: string; name?: string };
+export type ExperimentMember = ChatPerson & { name?: string };
 
 export type ExperimentStep = {
   index: number;
@@ -31,17 +32,15 @@ export type ExperimentStep = {
 export type ExperimentThread = {
   /** The members of the chat, not those that the start names. */
   participants: readonly ExperimentMember[];
+  /** Who began and never left since. Whoever else is in the chat only looks on. */
+  present: readonly string[];
   root: Step<ExperimentStart>;
   latest: Map<string, Step<ExperimentAction>>;
   /** The accepted actions, participant by participant. */
   actions: Step<ExperimentAction>[];
   actionCounts: Map<string, number>;
-  /** Two actions claim the same place. */
-  conflict: boolean;
   /** The history can't be trusted as a whole. */
   incomplete: boolean;
-  /** The chat has other members than the participants. Who leaves a surprise frees their tasks, and it goes on without them. */
-  membersChanged: boolean;
   steps: ExperimentStep[];
   volunteers: string[];
   resolved: boolean;
@@ -75,21 +74,20 @@ function playThread(
 ): ExperimentThread {
   const start = root.packet;
   const { tool, participants, items } = start;
-  const isMember = (participant: string) => members.some(({ publicKey }) => publicKey === participant);
+  const present = stillThere(participants, members, root.entry.message.time);
   const adding = tool === 'surprise' ? related.filter(({ packet }) => isAddedTask(packet)) : [];
   const rules = { start, author: stepAuthor(root), added: new Set(adding.map(stepKey)) };
   const thread: ExperimentThread = {
     participants: members,
+    present,
     root,
     latest: new Map(),
     actions: [],
     actionCounts: new Map(),
-    conflict: false,
     incomplete:
       damaged ||
       related.length > EXPERIMENT_MAX_ACTIONS * participants.length ||
       items.length + adding.length > EXPERIMENT_MAX_SURPRISE_ITEMS,
-    membersChanged: membersDiffer(members, tool === 'surprise' ? participants.filter(isMember) : participants),
     steps: [],
     volunteers: [],
     resolved: false,
@@ -105,13 +103,10 @@ function playThread(
   for (const participant of participants) {
     const state = createActorState();
     states.set(participant, state);
-    const { taken, forked } = followChain(
-      byAuthor.get(participant) ?? [],
-      linkToPrevious,
+    // From two devices come steps that know nothing of each other: what the rules refuse then is passed over.
+    const taken = inOrder(byAuthor.get(participant) ?? []).filter(
       ({ entry, packet }) => sameRef(entry.message.replyTo, rootRef) && applyAction(state, packet, participant, rules),
-      EXPERIMENT_MAX_ACTIONS,
     );
-    if (forked) thread.conflict = true;
     if (!taken.length) continue;
     thread.actions.push(...taken);
     thread.latest.set(participant, taken.at(-1)!);
@@ -123,16 +118,13 @@ function playThread(
     .filter(step => taken.has(step))
     .map(step => ({ key: stepKey(step), title: step.packet.text, item: entryRef(step.entry) }))
     .sort((one, other) => compareTexts(one.key, other.key));
-  const isThere = (item: MessageRef) => added.some(task => sameRef(task.item, item));
-  const isOnMissingTask = ({ packet: { item } }: Step<ExperimentAction>) => item && !isThere(item);
-  if (taken.size < related.length || thread.actions.some(isOnMissingTask)) thread.incomplete = true;
 
   const tasks: { key: TaskKey; title: string; item?: MessageRef }[] = [
     ...items.map((title, key) => ({ key, title })),
     ...added,
   ];
   thread.steps = tasks.map(({ key, ...task }, index) => {
-    const claims = participants.filter(each => isMember(each) && states.get(each)!.claims.has(key));
+    const claims = present.filter(participant => states.get(participant)!.claims.has(key));
     const doneBy = participants.filter(participant => isDone(tool, states.get(participant)!, key));
     return { index, ...task, claims, doneBy, conflict: claims.length > 1 };
   });
@@ -150,9 +142,25 @@ function playThread(
       thread.notes.push({ author: entry.author, text: packet.text, index: packet.index });
     }
   }
-  thread.resolved =
-    !thread.conflict && !thread.incomplete && !thread.membersChanged && isResolved(thread, states.get(rules.author)!);
+  thread.resolved = !thread.incomplete && isResolved(thread, states.get(rules.author)!);
   return thread;
+}
+
+/** The steps of one person by their time, and none before the one that it follows: a clock may have been set back. */
+function inOrder(steps: readonly Step<ExperimentAction>[]): Step<ExperimentAction>[] {
+  const byKey = new Map(steps.map(step => [stepKey(step), step]));
+  const ordered = new Set<Step<ExperimentAction>>();
+  for (const step of [...steps].sort(compareSteps)) {
+    const chain = new Set<Step<ExperimentAction>>();
+    let next: Step<ExperimentAction> | undefined = step;
+    while (next && !ordered.has(next) && !chain.has(next)) {
+      chain.add(next);
+      const { previous }: ExperimentAction = next.packet;
+      next = previous ? byKey.get(refKey(previous)) : undefined;
+    }
+    for (const each of [...chain].reverse()) ordered.add(each);
+  }
+  return [...ordered];
 }
 
 function isDone(tool: ExperimentStart['tool'], state: ActorState, task: TaskKey): boolean {

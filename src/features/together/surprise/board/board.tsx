@@ -156,18 +156,41 @@ function TaskGroups({ steps, ...view }: EventView & { steps: readonly Experiment
   );
 }
 
-function Members({ event: { thread, people, own, nameOf } }: Pick<EventView, 'event'>) {
+function Members({ event }: Pick<EventView, 'event'>) {
   useLanguage();
-  const keys = people.map(({ publicKey }) => publicKey);
-  const isThere = (key: string) => keys.includes(key);
-  return (thread?.root.packet.participants.filter(isThere) ?? keys).map(key => (
-    <RolesRow
-      key={key}
-      variant="contact"
-      title={key === own ? t('Вы') : nameOf(key)}
-      leading={<Avatar name={nameOf(key)} photo={people.find(({ publicKey }) => publicKey === key)?.photo} size={32} />}
-    />
-  ));
+  const { thread, people, own, nameOf, isFree } = event;
+  const taking = thread?.present ?? [];
+  const others = people.filter(({ publicKey }) => !taking.includes(publicKey));
+  const personOf = (key: string) => people.find(({ publicKey }) => publicKey === key);
+  return (
+    <>
+      {taking.map(key => (
+        <RolesRow
+          key={key}
+          variant="contact"
+          title={key === own ? t('Вы') : nameOf(key)}
+          detail={personOf(key)?.isStranger ? t('нет у тебя в контактах') : undefined}
+          leading={<Avatar name={nameOf(key)} photo={personOf(key)?.photo} size={32} />}
+        />
+      ))}
+      {others.length > 0 && (
+        <>
+          <RolesLabel small id="experiment-newcomers">
+            {t('Пришли позже: {0}', [others.map(({ name }) => name).join(', ')])}
+          </RolesLabel>
+          <RolesButton
+            compact
+            secondary
+            variant="link"
+            id="experiment-begin-anew"
+            label={t('Начать заново со всеми')}
+            disabled={!isFree}
+            onPress={() => event.beginNew(thread)}
+          />
+        </>
+      )}
+    </>
+  );
 }
 
 function Tabs({ unfolded, toggle }: EventView) {

@@ -40,7 +40,8 @@ export function ExampleTasks({ event, go }: EventView) {
         label={t('Добавить эти дела')}
         disabled={!isFree || !areTasks(tasks)}
         onPress={() => {
-          edit({ items: tasks, title: draft.title.trim() ? draft.title : t('Пикник') });
+          event.addTasks(tasks);
+          if (!draft.title.trim()) edit({ title: t('Пикник') });
           go();
         }}
       />

@@ -31,7 +31,7 @@ export function RolesPanel({ event, close, discuss }: RolesPanelProps) {
   const contest = contests.find(({ claims }) => claims.includes(own)) ?? contests[0];
   const contested =
     asked === 'conflict' && step?.conflict ? step : contest && signature(contest) !== dismissed ? contest : undefined;
-  const isStopped = event.isMissing || !!(thread?.membersChanged || thread?.conflict || thread?.incomplete);
+  const isStopped = event.isMissing || event.isStopped;
   const isOwnTask = (asked === 'mine' || asked === 'release') && !!step?.claims.includes(own);
 
   const go = (scene?: RolesScene, next?: ExperimentStep) => {

@@ -5,6 +5,7 @@ import { RolesButton } from '../look/button';
 import { RolesCard, RolesLabel } from '../look/cards';
 import { RolesRow } from '../look/row';
 import { surpriseNoteForDisplay } from '../note.words';
+import { BEGAN_BEFORE_YOU } from '../use-experiment';
 import { BoardPage, type EventView } from './board-page';
 
 /** An event that can't go on, or whose messages aren't all here: its plan can still be read. */
@@ -12,16 +13,9 @@ export function StoppedEvent({ event, discuss }: EventView) {
   useLanguage();
   const { thread } = event;
   const start = thread?.root.packet;
-  const { title, text } = thread?.membersChanged
-    ? {
-        title: 'Состав чата изменился',
-        text: 'Состав чата изменился. Начните новую историю для нынешних участников.',
-      }
-    : thread?.conflict
-      ? {
-          title: 'Версии события расходятся',
-          text: 'Получены разные версии действия одного участника. Продолжение приостановлено.',
-        }
+  const { title, text } =
+    thread && !thread.incomplete
+      ? { title: 'Событие началось раньше', text: BEGAN_BEFORE_YOU }
       : {
           title: 'Сверяем действия с чатом',
           text: 'Часть действий отсутствует или удалена. Состояние пока нельзя подтвердить.',
@@ -41,8 +35,8 @@ export function StoppedEvent({ event, discuss }: EventView) {
         </RolesCard>
       )}
       <View style={styles.free} />
-      {thread?.membersChanged && (
-        <RolesButton label={t('Создать событие')} disabled={!event.isFree} onPress={event.beginNew} />
+      {thread && (
+        <RolesButton label={t('Создать событие')} disabled={!event.isFree} onPress={() => event.beginNew(thread)} />
       )}
       <RolesButton secondary label={t('Обсудить в чате')} onPress={discuss} />
     </BoardPage>

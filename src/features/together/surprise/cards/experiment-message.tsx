@@ -50,7 +50,7 @@ export function TogetherExperimentMessage({ packet, tool, opening }: ExperimentM
   useThemePreference();
   const canOpen = useContext(CanOpenTools);
   const { ink, muted, accent, honey, mint, rose } = warmTogetherPalette();
-  const name = t(tool ? titles[tool] : 'Наши истории');
+  const name = t(tool ? titles[tool] : 'Действие вместе');
   // These texts stand in drawings, where a larger type finds no room.
   const text = { matchIos: tool === 'surprise' };
   const items = packet.kind === 'start' ? packet.items : [];

@@ -88,8 +88,7 @@ function claimOf({ claimed, mine, conflict, people }: SurpriseSummary['tasks'][n
   return mine && !conflict ? t('Моё дело') : people.join(' · ');
 }
 
-function stateOf({ membersChanged, tasks, uncertain, resolved, done, total }: SurpriseSummary): string {
-  if (membersChanged) return t('Состав чата изменился');
+function stateOf({ tasks, uncertain, resolved, done, total }: SurpriseSummary): string {
   if (tasks.some(({ conflict }) => conflict)) return t('Одно дело выбрали несколько участников.');
   if (uncertain) return t('Часть действий отсутствует или удалена. Состояние пока нельзя подтвердить.');
   return resolved ? t('Все роли распределены') : t('Роли распределены: {0} из {1}', [done, total]);
