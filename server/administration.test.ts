@@ -305,7 +305,7 @@ it('sends codes from a mailbox that has let it in, and tells nobody its password
     dora.post('/api/admin/email-sender', { revision: 0, email: 'codes@example.org', ...body });
 
   expect((await save({})).status).toBe(400);
-  expect((await save({ password: 'wrong' })).status).toBe(400);
+  expect((await save({ password: 'wrong' })).body.error).toContain('Проверьте адрес и пароль');
   expect((await dora.get('/api/admin/email-sender')).body).toEqual({ revision: 0, email: '' });
   expect((await save({ password: 'abcd efgh' })).body).toEqual({ revision: 1, email: 'codes@example.org' });
   expect((await save({ revision: 1 })).body.revision).toBe(2);
@@ -314,8 +314,9 @@ it('sends codes from a mailbox that has let it in, and tells nobody its password
   await fedor.confirmEmail(quiet);
   await expect.poll(() => said.findLast(line => line.startsWith('From'))).toContain(`To: <${fedor.email}>`);
   expect(said.findLast(line => line.startsWith('From'))).toContain(quiet.codeFor(fedor.email));
-  await quiet.close();
   mailServer.close();
+  expect((await save({ revision: 2 })).body.error).toContain('недоступен');
+  await quiet.close();
 });
 
 it('refuses everything to everybody else', async () => {

@@ -1,6 +1,6 @@
 import type { UnknownRecord } from '@/basics/record-checks';
 import { readInteger, readText } from '../ground/fields';
-import type { Mailbox } from '../ground/mail';
+import { type Mailbox, MailRefused } from '../ground/mail';
 import { Refusal } from '../ground/refusal';
 import type { Area, Server } from '../ground/server';
 import { forAdministrators, noteAction } from '../records/administrators';
@@ -31,8 +31,10 @@ export const adminEmail: Area = {
           {
             // A mailbox that doesn't open never takes the place of one that does.
             async before({ body }) {
-              await server.mail.check(wantedMailbox(server, body)).catch(() => {
-                throw new Refusal(400, 'Почта не приняла вход. Проверьте адрес и пароль приложения.');
+              await server.mail.check(wantedMailbox(server, body)).catch(failure => {
+                throw failure instanceof MailRefused
+                  ? new Refusal(400, 'Почта не приняла вход. Проверьте адрес и пароль приложения.')
+                  : new Refusal(400, 'Почтовый сервер сейчас недоступен. Попробуйте позже.');
               });
             },
           },

@@ -16,10 +16,13 @@ export type Letter = {
 
 /** Sends letters from a mailbox. */
 export type Mail = {
-  /** Fails unless the mailbox lets the server in. */
+  /** Fails unless the mailbox lets the server in: with `MailRefused` when it doesn't want to. */
   check(mailbox: Mailbox): Promise<void>;
   send(mailbox: Mailbox, letter: Letter): Promise<void>;
 };
+
+/** The mail server has answered, and does not do it. */
+export class MailRefused extends Error {}
 
 export const gmail = mailThrough(() => connect({ host: 'smtp.gmail.com', port: 465, servername: 'smtp.gmail.com' }));
 
@@ -72,8 +75,8 @@ async function speak(socket: Duplex, steps: readonly Step[]): Promise<void> {
     for (const [line, expected] of steps) {
       if (line !== undefined) socket.write(`${line}\r\n`);
       const { value } = await answers.next();
-      if (!value?.startsWith(expected))
-        throw new Error(`The mail server refuses: ${value?.slice(0, 3) ?? 'no answer'}.`);
+      if (value === undefined) throw new Error('The mail server gives no answer.');
+      if (!value.startsWith(expected)) throw new MailRefused(`The mail server refuses: ${value.slice(0, 3)}.`);
     }
     socket.end('QUIT\r\n');
   } finally {
