@@ -8,6 +8,7 @@ import {
 import { createSerialQueue } from '@/basics/serial-queue';
 import { closeSocial, openSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
+import { canOpenGroup } from '@/chat/groups/members/access';
 import { useGroups, watchGroups } from '@/chat/groups/runtime/use-groups';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { closeStories } from '@/chat/stories/use-statuses';
@@ -101,7 +102,7 @@ function openTappedChats(
       if (groupId) {
         const group = groups.hub?.groups.find(each => each.id === groupId);
         if (!group) continue;
-        const canOpen = group.state === 'active' && !group.purpose;
+        const canOpen = group.state === 'active' && canOpenGroup(group, groups.hub?.conversations.get(groupId));
         if (canOpen && mustWait(groupId, group.title)) continue;
         acknowledgeAndroidAction(id);
         if (!canOpen) continue;

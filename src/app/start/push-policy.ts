@@ -19,7 +19,7 @@ export async function androidPushPolicy(): Promise<AndroidPushPolicy> {
     .map(({ publicKey: key, notificationSound }) =>
       notificationSound === undefined ? { key } : { key, sound: notificationSound },
     );
-  const mutedGroups = groups.filter(({ muted, purpose }) => muted || purpose).map(({ id }) => id);
+  const mutedGroups = groups.filter(({ muted, purpose }) => muted || purpose?.tool === 'point').map(({ id }) => id);
   return { sound, incomingMessages, language: language(), peers, mutedGroups };
 }
 

@@ -16,13 +16,22 @@ export type UnreadSnapshot = {
 };
 
 export const unreadOperations = {
+  /**
+   * Whether people talk here. A room for one event is no chat for anybody before somebody writes in it; the texts of one for
+   * a photo all belong to that.
+   */
+  isTalk(this: GroupConversation): boolean {
+    const { purpose } = this.summary;
+    return !purpose || (purpose.tool === 'surprise' && this.messages.some(each => !each.deleted && !mayBeStep(each)));
+  },
+
   /** Whether a message comes without a notice and doesn't count as unread. */
   isSilentActivity(this: GroupConversation, message: GroupMessage): boolean {
-    return this.summary.purpose !== undefined || activityPolicy(this).has(groupMessageKey(message));
+    return !this.isTalk() || activityPolicy(this).has(groupMessageKey(message));
   },
 
   countUnread(this: GroupConversation): number {
-    if (this.summary.purpose) return 0;
+    if (!this.isTalk()) return 0;
     const { messages, counted } = this;
     const quiet = activityPolicy(this);
     if (counted?.messages === messages && counted.quiet === quiet) return counted.count;

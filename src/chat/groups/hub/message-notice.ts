@@ -1,6 +1,6 @@
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { groupMessageBelongsTo } from '@/model/messages/groups/group-messages';
-import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
+import { type Group, groupTitle, memberEpoch } from '@/model/messages/groups/group-record';
 import type { GroupMessage, MessageRef } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { groupNotificationId } from '../conversation/notification-id';
@@ -34,7 +34,7 @@ export class GroupNotices {
     const { epoch } = chat;
     if (this.notice?.id === id && this.notice.epoch === epoch) return;
     const { author, id: messageId } = stored;
-    this.change({ id, groupId: group.id, epoch, author, messageId, title: group.title });
+    this.change({ id, groupId: group.id, epoch, author, messageId, title: groupTitle(group, this.hub.publicKey) });
   }
 
   /** With an id only that notice. */

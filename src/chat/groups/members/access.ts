@@ -17,9 +17,9 @@ export function canReadGroup({ state, secureLifecycle }: Group): boolean {
   return state === 'active' || secureLifecycle !== undefined;
 }
 
-/** Whether a group is listed. One that two people made for a shared card never is. */
-export function canOpenGroup(group: Group): boolean {
-  return !group.purpose && canReadGroup(group);
+/** Whether a group is listed. `chat` is its own, if there is one. */
+export function canOpenGroup(group: Group, chat: { isTalk(): boolean } | undefined): boolean {
+  return canReadGroup(group) && (chat ? chat.isTalk() : !group.purpose);
 }
 
 const ENDINGS = {

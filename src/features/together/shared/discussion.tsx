@@ -1,5 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
+import { requestTogetherChat } from '@/chat/chat-requests';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -95,7 +96,10 @@ function OpenDiscussion({ card, chat, root, onClose, ...room }: OpenDiscussionPr
     canStay: canWrite,
     isFree: canWrite,
     begin: open => open(),
-    showNewest: onClose,
+    showNewest() {
+      onClose();
+      requestTogetherChat({ owner: chat.publicKey, id: chat.target });
+    },
     afterwards: nothing,
   });
   const wasOpen = useRef(false);

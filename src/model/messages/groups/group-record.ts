@@ -92,6 +92,12 @@ export function groupKey(value: unknown): value is string {
   return isIdentifier(value, 64);
 }
 
+/** What the user reads as the name of a group. A room for one event is called as its people: its title is that of the tool. */
+export function groupTitle({ title, purpose, members }: Group, own: string): string {
+  const others = members.filter(({ publicKey }) => publicKey !== own);
+  return purpose && others.length ? others.map(({ name }) => name).join(', ') : title;
+}
+
 /** The membership of a person in a group; nothing for somebody who isn't in it. */
 export function memberEpoch({ members }: Pick<Group, 'members'>, publicKey: string): string | undefined {
   return members.find(member => member.publicKey === publicKey)?.epoch;

@@ -4,6 +4,7 @@ import { canManageGroup, groupLifecycleLabel } from '@/chat/groups/members/acces
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
+import { groupTitle } from '@/model/messages/groups/group-record';
 import { lateInGroup } from '@/model/messages/late-messages';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { useGroupMessageActions } from '@/screens/actions/group/group-actions';
@@ -88,7 +89,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
     chat,
     owner: hub?.publicKey,
     target: `group:${groupId}`,
-    name: group?.title ?? '',
+    name: group ? groupTitle(group, own) : '',
     people: useMemberList(group, shownPeople, nameOf),
     nameOf,
     messages,
@@ -197,6 +198,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
           group={group}
           typing={typing.peers}
           nameOf={nameOf}
+          own={own}
           canSearch={view.isFree && !composer.isVoiceBusy}
           onProfile={
             canRead

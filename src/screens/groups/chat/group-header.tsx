@@ -1,6 +1,6 @@
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import type { Group } from '@/model/messages/groups/group-record';
+import { type Group, groupTitle } from '@/model/messages/groups/group-record';
 import { HeaderBar, HeaderLine, type HeaderWays } from '@/screens/chat/frame/header-bar';
 import type { NameOf } from './people';
 
@@ -9,9 +9,10 @@ type GroupHeaderProps = HeaderWays & {
   /** The keys of those who type. */
   typing: readonly string[];
   nameOf: NameOf;
+  own: string;
 };
 
-export function GroupHeader({ group, typing, nameOf, ...ways }: GroupHeaderProps) {
+export function GroupHeader({ group, typing, nameOf, own, ...ways }: GroupHeaderProps) {
   useLanguage();
   const writers = typing.map(key => nameOf(key)).join(', ');
   const does = t(typing.length > 1 ? 'пишут сообщение' : 'пишет сообщение');
@@ -23,7 +24,7 @@ export function GroupHeader({ group, typing, nameOf, ...ways }: GroupHeaderProps
       {...ways}
       backLabel={t('К общим чатам')}
       profileLabel={t('Настройки чата')}
-      name={group?.title ?? t('Общий чат')}
+      name={group ? groupTitle(group, own) : t('Общий чат')}
       photo={group?.photo}
       below={
         // A second line, now and then, would move the messages.

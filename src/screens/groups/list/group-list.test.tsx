@@ -15,6 +15,8 @@ import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { provideGroups } from '@/chat/groups/runtime/use-groups';
 import { device } from '@/core/crypto/profile/device.fixture';
 import { applyLanguage } from '@/core/i18n/language';
+import { encodeExperiment } from '@/model/activities/experiment/packet';
+import { createExperiment } from '@/model/activities/experiment/steps';
 import { saveSharedContact } from '@/model/contacts/contact-list';
 import type { Group } from '@/model/messages/groups/group-record';
 import { GroupList } from './group-list';
@@ -96,6 +98,18 @@ test('shows the groups that can be opened, with what was said there last', async
   expect(rows()).toHaveLength(1);
   await type('Поиск общих чатов', 'x');
   screen.getByText('Общие чаты не найдены.');
+});
+
+test('the room of an event is listed, by its people, once somebody writes there', async () => {
+  const purpose = { kind: 'together', tool: 'surprise', cardId: idOf(9), creator: anna.publicKey } as const;
+  await showList([group(1, 'Сговорились', { purpose })]);
+  const chat = runtime.hub!.conversations.get(idOf(1))!;
+  const people = [anna, boris].map(({ publicKey }) => ({ publicKey }));
+  const text = encodeExperiment(createExperiment('surprise', 'Picnic', '', ['Tea'], people, boris.publicKey));
+  await act(() => chat.commit([messageOf(1, boris, 2, { text })]));
+  expect([rows(), chat.unread]).toEqual([[], 0]);
+  await act(() => chat.commit([messageOf(2, boris, 2, { text: 'Who brings cups?' })]));
+  expect(rows()).toEqual([expect.stringMatching(/2Boris.*cups/)]);
 });
 
 test('a group that could not be made leaves the form as it was, and is made at the next try', async () => {

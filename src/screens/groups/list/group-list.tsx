@@ -6,7 +6,7 @@ import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { normalizeNavigationQuery } from '@/model/contacts/contact-query';
-import type { Group } from '@/model/messages/groups/group-record';
+import { type Group, groupTitle } from '@/model/messages/groups/group-record';
 import { SearchField } from '@/ui/kit/controls/search-field';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -38,11 +38,18 @@ export function GroupList({ onOpen, createRequest, listHeader }: GroupListProps)
   const [query, setQuery] = useState('');
   const [closedRequest, setClosedRequest] = useState(createRequest);
   const open = useSteadyHandler(onOpen);
-  const openable = useMemo(() => groups.filter(canOpenGroup), [groups]);
+  const listed = useGroups(({ hub }) =>
+    hub?.groups
+      .filter(group => canOpenGroup(group, hub.conversations.get(group.id)))
+      .map(({ id }) => id)
+      .join(),
+  );
+  const own = useGroups(({ hub }) => hub?.publicKey) ?? '';
+  const openable = useMemo(() => groups.filter(({ id }) => listed?.includes(id)), [groups, listed]);
   const shown = useMemo(() => {
     const wanted = normalizeNavigationQuery(query);
-    return openable.filter(({ title }) => normalizeNavigationQuery(title).includes(wanted));
-  }, [openable, query]);
+    return openable.filter(group => normalizeNavigationQuery(groupTitle(group, own)).includes(wanted));
+  }, [openable, query, own]);
   const isCreating = createRequest > closedRequest;
   const first = isCreating ? undefined : shown[0]?.id;
   const row = useCallback(

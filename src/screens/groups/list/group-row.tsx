@@ -5,7 +5,7 @@ import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { previewText } from '@/model/activities/packet-text';
-import type { Group } from '@/model/messages/groups/group-record';
+import { type Group, groupTitle } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { clockTime } from '@/screens/message/bubble/meta-line';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
@@ -29,10 +29,14 @@ export const GroupRow = memo(function GroupRow({ group, onOpen, isExample }: Gro
   useLanguage();
   useThemePreference();
   const target = useTutorialTarget('group', isExample);
-  const { id, title, photo } = group;
-  const { unread, last } = useGroups(({ hub }) => {
+  const { id, photo } = group;
+  const { unread, last, title } = useGroups(({ hub }) => {
     const chat = hub?.conversations.get(id);
-    return { unread: chat?.unread ?? 0, last: chat?.messages.findLast(({ deleted }) => !deleted) };
+    return {
+      unread: chat?.unread ?? 0,
+      last: chat?.messages.findLast(({ deleted }) => !deleted),
+      title: groupTitle(group, hub?.publicKey ?? ''),
+    };
   });
   return (
     <Pressable
