@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join as pathOf } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { openDatabase } from './ground/database';
 import { type RunningServer, startServer } from './start';
 import {
@@ -364,6 +364,27 @@ it('what one person makes fills neither the screen nor the lists of others', asy
   await vera.post('/api/groups/create', { ...newGroup('\u202eylimaF\nyours'), members: [boris.key] });
   const { items } = (await boris.get('/api/groups/invitations')).body;
   expect(items.at(-1)).toMatchObject({ title: 'ylimaF yours', peerName: 'areV' });
+});
+
+it('a text stays for whoever is away for over a month, and not for those who have it', async () => {
+  let time = Date.now();
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  const swept = await startServer({ development: true, now: () => time, log: () => {} });
+  const people = await Promise.all(['anna', 'boris', 'vera'].map(name => registeredPerson(name, swept)));
+  const [organiser, reader, away] = people as [TestPerson, TestPerson, TestPerson];
+  await Promise.all([connect(organiser, reader), connect(organiser, away)]);
+  const groupId = await newGroup(organiser, [reader, away]);
+  await sendToGroup(organiser, groupId, 'Birthday of Dora');
+  for (let day = 0; day < 33; day++) {
+    time += 86_400_000;
+    vi.advanceTimersByTime(60_000);
+  }
+  expect(await textsIn(away, await inboxOf(away))).toEqual(['Birthday of Dora']);
+  await away.post('/api/groups/history/ack', { items: await inboxOf(away) });
+  time += 30 * 86_400_000;
+  expect((await history(away, groupId)).items).toEqual([]);
+  vi.useRealTimers();
+  await swept.close();
 });
 
 it('members see each other and the pictures of the group, and nobody else does', async () => {

@@ -19,6 +19,7 @@ import {
   type GroupPost,
   groupMessageTables,
   isRepeated,
+  keepWaitingTexts,
   postToGroup,
   REJECTED,
   readGroupInbox,
@@ -124,6 +125,7 @@ export const groupHistory: Area = {
           };
         }),
       },
+      upkeep: () => keepWaitingTexts(server),
     };
   },
 };

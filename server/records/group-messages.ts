@@ -142,6 +142,22 @@ export function postToGroup(server: Server, author: Member, readers: readonly Me
   server.events.changed(reached, 'groups');
 }
 
+const SOON_MS = 7 * 86_400_000;
+const LONGEST_WAIT_MS = 365 * 86_400_000;
+
+/**
+ * A text stays as long as a member still waits for it, for a year at most: plans that went on without them begin with one.
+ * Files take too much room for that.
+ */
+export function keepWaitingTexts({ sql, now }: Server): void {
+  sql(
+    `UPDATE group_messages SET expires = expires + ${SOON_MS}
+     WHERE expires <= @now + ${SOON_MS} AND created_at > @now - ${LONGEST_WAIT_MS} AND kind = 'text'
+       AND EXISTS (SELECT 1 FROM group_rows JOIN group_members USING (membership)
+         WHERE message = group_messages.message AND group_rows.state = ${WAITING} AND group_members.state = 'active')`,
+  ).run({ now: now() });
+}
+
 /** Somebody doesn't join: what waits for them does so in vain. */
 export function dropWaiting({ sql }: Server, groupId: string, person: string): void {
   sql(
