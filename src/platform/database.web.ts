@@ -1,4 +1,37 @@
-import { createStore, type UseStore } from 'idb-keyval';
+import { createStore as createPlainStore, type UseStore } from 'idb-keyval';
+
+const unfinished = new Set<IDBTransaction>();
+
+/**
+ * Safari keeps a page that people leave for another address, in case they come back, with its transactions as they are: the
+ * next page would wait for their end for ever.
+ */
+function letGo({ persisted }: PageTransitionEvent): void {
+  if (!persisted) return;
+  for (const transaction of unfinished) {
+    try {
+      transaction.abort();
+    } catch {
+      // It is over already.
+    }
+  }
+}
+globalThis.addEventListener?.('pagehide', letGo);
+// Whoever does come back finds out anew what is stored.
+globalThis.addEventListener?.('pageshow', ({ persisted }) => persisted && location.reload());
+
+export function createStore(database: string, table: string): UseStore {
+  const use = createPlainStore(database, table);
+  return (mode, work) =>
+    use(mode, values => {
+      const { transaction } = values;
+      unfinished.add(transaction);
+      const end = () => unfinished.delete(transaction);
+      transaction.addEventListener('complete', end);
+      transaction.addEventListener('abort', end);
+      return work(values);
+    });
+}
 
 /**
  * A table of a database of its own. What is asked of it at the same moment shares a transaction, which takes a browser longer

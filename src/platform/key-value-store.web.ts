@@ -102,6 +102,7 @@ const flush = () =>
     const values = db.transaction(name, 'readwrite', { durability: 'strict' }).objectStore(name);
     // No text can have this key, and `getAllKeys` doesn't list it.
     values.put(0, []);
+    values.transaction.commit();
     await promisifyRequest(values.transaction);
   });
 
@@ -117,7 +118,10 @@ export const keyValueStore: KeyValueStore = {
       // Asked for before the changes and looked at behind them: so it takes no time of its own.
       const holds = condition && isStored(values, condition);
       for (const change of changes) write(values, change);
-      if (condition && !(await holds)) {
+      if (!condition) {
+        // What is written as the page goes can't wait for it.
+        values.transaction.commit();
+      } else if (!(await holds)) {
         values.transaction.abort();
         return false;
       }

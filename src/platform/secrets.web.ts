@@ -1,5 +1,5 @@
-import { createStore, del, get, promisifyRequest, set } from 'idb-keyval';
-import { openTable } from './database.web';
+import { del, get, promisifyRequest, set } from 'idb-keyval';
+import { createStore, openTable } from './database.web';
 import { stored } from './full-disk';
 import type { SecretAccess, Secrets } from './secrets';
 

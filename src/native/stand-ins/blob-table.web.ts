@@ -1,4 +1,5 @@
-import { createStore, promisifyRequest, type UseStore } from 'idb-keyval';
+import { promisifyRequest, type UseStore } from 'idb-keyval';
+import { createStore } from '@/platform/database.web';
 import { stored } from '@/platform/full-disk';
 import type { BlobTable, HeldBlob, TableNamespace } from './blob-table';
 

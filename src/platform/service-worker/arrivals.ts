@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/ciphers/utils.js';
-import { createStore, promisifyRequest } from 'idb-keyval';
+import { promisifyRequest } from 'idb-keyval';
+import { createStore } from '../database.web';
 
 /** What a browser has for the app while no page of it may be open: it waits in the browser's storage until one takes it. */
 export type Arrivals = {
