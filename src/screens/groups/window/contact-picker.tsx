@@ -1,4 +1,4 @@
-import { memo, useState } from 'react';
+import { memo, useEffect, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -32,10 +32,16 @@ export function GroupContactPicker(props: GroupContactPickerProps) {
   const { excluded, selected, onChange, disabled = false, limit, compact = false } = props;
   useLanguage();
   useThemePreference();
-  const { value: contacts = [], isUnreadable } = useContacts();
+  const { value: contacts, isUnreadable } = useContacts();
   const [query, setQuery] = useState('');
+  const isContact = (person: Contact) => contacts?.some(({ publicKey }) => publicKey === person.publicKey);
+  const dropGone = useSteadyHandler(() => {
+    if (contacts && !selected.every(isContact)) onChange(selected.filter(isContact));
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever is no contact any more isn't chosen either
+  useEffect(dropGone, [contacts]);
   const chosen = new Set(selected.map(({ publicKey }) => publicKey));
-  const offered = contacts.filter(
+  const offered = (contacts ?? []).filter(
     ({ publicKey, name, testSlot, service }) =>
       testSlot === undefined &&
       !service &&
