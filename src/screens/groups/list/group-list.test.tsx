@@ -17,7 +17,7 @@ import { device } from '@/core/crypto/profile/device.fixture';
 import { applyLanguage } from '@/core/i18n/language';
 import { encodeExperiment } from '@/model/activities/experiment/packet';
 import { createExperiment } from '@/model/activities/experiment/steps';
-import { saveSharedContact } from '@/model/contacts/contact-list';
+import { changeContacts, saveSharedContact } from '@/model/contacts/contact-list';
 import type { Group } from '@/model/messages/groups/group-record';
 import { GroupList } from './group-list';
 
@@ -85,12 +85,22 @@ test('shows the groups that can be opened, with what was said there last', async
   const say = (number: number, more: object) => act(() => chat.commit([messageOf(number, boris, 2, more)]));
   await say(1, { text: 'Hello' });
   expect(rows()).toEqual([expect.stringMatching(/1.*Hello/)]);
-  await say(2, { sharedContact: { name: 'Vera', publicKey: 'a'.repeat(64) } });
-  expect(rows()).toEqual([expect.stringMatching(/2.*Контакт: Vera/)]);
+  const video = {
+    kind: 'video',
+    name: 'video-message-1.mp4',
+    mime: 'video/mp4',
+    bytes: 1,
+    parts: 1,
+    digest: 'd'.repeat(64),
+  };
+  await say(2, { attachment: video });
+  expect(rows()).toEqual([expect.stringMatching(/Видео/)]);
+  await say(3, { sharedContact: { name: 'Vera', publicKey: 'a'.repeat(64) } });
+  expect(rows()).toEqual([expect.stringMatching(/3.*Контакт: Vera/)]);
   // A clock stands before what hasn't left.
   const clocks = () => document.querySelectorAll('[aria-label^="Открыть общий чат"] svg').length;
   expect(clocks()).toBe(0);
-  const unsent = messageOf(3, anna, 1, { from: 'me', status: 'pending', retryBlocked: true });
+  const unsent = messageOf(4, anna, 1, { from: 'me', status: 'pending', retryBlocked: true });
   await act(() => chat.commit([unsent]));
   expect(clocks()).toBe(1);
 
@@ -132,4 +142,12 @@ test('a group that could not be made leaves the form as it was, and is made at t
   expect(second).toEqual(first);
   expect(first).toMatchObject({ title: 'Weekend', description: '', members: [boris.publicKey] });
   expect(screen.queryByRole('button', { name: 'Создать чат' })).toBeNull();
+});
+
+test('who is no contact any more isn’t chosen for a new group either', async () => {
+  await showList([], 1);
+  await press(await screen.findByRole('checkbox', { name: 'Boris' }));
+  screen.getByText('Выбрано: 1');
+  await act(() => changeContacts(anna, () => []));
+  screen.getByText('Выбрано: 0');
 });

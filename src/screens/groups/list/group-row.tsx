@@ -2,6 +2,7 @@ import { memo } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { groupLifecycleLabel } from '@/chat/groups/members/access';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
+import { attachmentLabel } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { previewText } from '@/model/activities/packet-text';
@@ -71,7 +72,7 @@ function secondLine(group: Group, last: GroupMessage | undefined): string {
   if (label) return t(label);
   if (!last) return t('Участников: {0}', [group.members.length]);
   if (last.voice) return t('Голосовое сообщение');
-  if (last.attachment) return last.attachment.name;
+  if (last.attachment) return previewText(attachmentLabel(last.attachment));
   return last.sharedContact ? t('Контакт: ') + last.sharedContact.name : previewText(last.text);
 }
 
