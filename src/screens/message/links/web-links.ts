@@ -23,6 +23,7 @@ const RUSSIAN_ENDINGS = 'рф|РФ|рус|москва|дети|онлайн|с�
 const ENDING = String.raw`(?!\p{Lu}\p{Ll}|${SCHEME})(?:(?![\u0400-\u04ff])\p{L}{2,24}|(?:${RUSSIAN_ENDINGS})(?!\p{L}))`;
 /** "1.milk 2.bread", "bis 24.dezember!", "am 24.12.abends" */
 const LIST_ITEM = String.raw`(?:[0-9]{1,2}\.)+\p{L}+(?![.:]?[\p{L}\p{N}]|[#/])`;
+const WHOLE = new RegExp(`^${SCHEME}`);
 const FORMS = [
   `${SCHEME}${RUN}+`,
   `${WWW}${SIGN}${RUN}*`,
@@ -33,6 +34,8 @@ const FORMS = [
 const LINK = new RegExp(`(${FORMS.join('|')})|${HOST}*?${SCHEME}${RUN}+|${HOST}+`, 'gu');
 /** An address glued to one of these is part of something else: a mail address, a file, another scheme. */
 const GLUED_BEFORE = /[\p{L}\p{N}\-./:@_]$/u;
+/** A whole address may follow a colon: "Here:https://rivu.ru". */
+const WHOLE_GLUED_BEFORE = /[\p{L}\p{N}\-./@_]$/u;
 const GLUED_AFTER = /^[\p{L}\p{N}\-@_]/u;
 
 /** Endings that no word has. */
@@ -54,11 +57,13 @@ export function webLinks(text: unknown): WebLinkMatch[] {
   if (typeof text !== 'string' || text.length > LONGEST_TEXT || !/[.:]/.test(text)) return [];
   const links: WebLinkMatch[] = [];
   for (const { 1: found, index: start } of text.matchAll(LINK)) {
-    if (!found || GLUED_BEFORE.test(text.slice(Math.max(0, start - 2), start))) continue;
+    if (!found) continue;
+    const gluedBefore = WHOLE.test(found) ? WHOLE_GLUED_BEFORE : GLUED_BEFORE;
+    if (gluedBefore.test(text.slice(Math.max(0, start - 2), start))) continue;
     const link = trimSentenceEnd(found);
     const end = start + link.length;
     if (GLUED_AFTER.test(text.slice(end, end + 2))) continue;
-    const url = safeWebUrl(/^https?:\/\//i.test(link) ? link : `https://${link}`);
+    const url = safeWebUrl(WHOLE.test(link) ? link : `https://${link}`);
     if (!url) continue;
     links.push({ start, end, text: link, url });
     if (links.length === MOST_LINKS) break;
