@@ -32,3 +32,10 @@ test('only what was changed is stored, and only when it makes sense', async () =
   await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce());
   expect(onSave).toHaveBeenCalledExactlyOnceWith({ phone: '+7 (912) 345-67-89', birthday: '1990-03-12' });
 });
+
+test('a photo of the user’s own can be taken away, and then the one that the contact publishes stays', () => {
+  const contact = person('a', { photo: 'data:image/png;base64,BBBB', profilePhoto: 'data:image/png;base64,AAAA' });
+  render(<ContactEditor contact={contact} onSave={vi.fn()} onClose={vi.fn()} />);
+  fireEvent.click(screen.getByRole('button', { name: 'Убрать фото' }));
+  expect(screen.queryByRole('button', { name: 'Убрать фото' })).toBeNull();
+});

@@ -97,7 +97,7 @@ export function ContactEditor({ contact, onSave, onClose }: ContactEditorProps) 
               />
               <View style={styles.links}>
                 <PhotoPicker link disabled={isBusy} onBusy={setPicking} onError={setError} onPhoto={setChosenPhoto} />
-                {!!photo && (
+                {!!photo && photo !== contact.profilePhoto && (
                   <Pressable
                     accessibilityRole="button"
                     disabled={isPicking || isBusy}
