@@ -8,6 +8,7 @@ import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { createSettings } from '@/core/formats/account-settings';
 import { applyLanguage } from '@/core/i18n/language';
 import { person } from '@/model/contacts/contacts.fixture';
+import { appState } from '@/platform/app-state.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { InsetsProvider } from '@/platform/window-frame';
 import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
@@ -125,7 +126,7 @@ test('whoever the server doesn’t know signs in first', async () => {
   expect(screen.queryByText('Здесь будут ваши близкие')).toBeNull();
 });
 
-test('missed calls are counted until their tab is pressed, but not those of strangers and blocked contacts', async () => {
+test('missed calls are counted until they are seen in their tab, but not those of strangers and blocked contacts', async () => {
   addDialog(hub, 'a');
   addDialog(hub, 'b');
   hub.blocked = new Set(['b'.repeat(64)]);
@@ -138,13 +139,20 @@ test('missed calls are counted until their tab is pressed, but not those of stra
   showHome();
   const tab = () => screen.getByRole('tab', { name: /^Звонки/ });
   expect(labelOf(tab())).toBe('Звонки. Пропущенных звонков: 1');
+  expect(within(tab()).getByText('1')).toBeTruthy();
   await openCalls();
   expect(labelOf(tab())).toBe('Звонки');
-  act(() => {
-    logCall('a', 'Anna', { ...MISSED, time: Date.now() + 1 });
-    hub.emit();
-  });
-  expect(within(tab()).getByText('1')).toBeTruthy();
+  act(() => appState.change('background'));
+  const miss = () =>
+    act(async () => {
+      logCall('a', 'Anna', { ...MISSED, time: Date.now() });
+      hub.emit();
+    });
+  await new Promise(resolve => setTimeout(resolve, 2));
+  await miss();
+  expect(labelOf(tab())).toBe('Звонки. Пропущенных звонков: 1');
+  await act(async () => appState.change('active'));
+  expect(labelOf(tab())).toBe('Звонки');
 });
 
 test('who is a contact can be opened and called back, unless they are blocked or away', async () => {

@@ -75,7 +75,6 @@ export function HomeScreen(props: HomeScreenProps) {
     onHome();
   };
   const changeTab = (next: HomeTab) => {
-    if (next === 'calls') messenger.current().hub?.dismissHomeCallAlerts();
     onTabChange(next);
     toTop();
   };

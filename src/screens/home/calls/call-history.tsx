@@ -1,5 +1,5 @@
 import { LegendList } from '@legendapp/list/react-native';
-import { type ReactNode, useCallback, useMemo, useState } from 'react';
+import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { type CallLogEntry, isMissedCall } from '@/calls/state/call-log-entry';
 import { filterCallLogs } from '@/calls/state/call-log-filter';
@@ -17,12 +17,14 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useBackgroundDismiss } from '@/ui/kit/windows/background-tap';
+import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { useListPlace } from '../home-view';
 import type { CallFilter } from './call-filter';
 import { CallRow } from './call-row';
 import { CallHistoryToolbar } from './call-toolbar';
 import { CallHistoryClearConfirmation } from './clear-dialog';
+import { missedCalls } from './missed-calls';
 
 type CallHistoryProps = {
   contacts: readonly Contact[];
@@ -49,6 +51,12 @@ export function CallHistory(props: CallHistoryProps) {
   useThemePreference();
   const messenger = useMessengerSource();
   const calls = useHub(hub => hub?.logs) ?? NO_CALLS;
+  const missed = useHub(missedCalls);
+  const isVisible = useAppVisible();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a call that is missed meanwhile is seen here, too
+  useEffect(() => {
+    if (isVisible) messenger.current().hub?.dismissHomeCallAlerts();
+  }, [messenger, isVisible, missed]);
   const people = useMemo(() => new Map(contacts.map(contact => [contact.publicKey, contact])), [contacts]);
   const shown = useMemo(() => filterCallLogs(calls, contacts, query, missedOnly), [calls, contacts, query, missedOnly]);
   const [revealed, setRevealed] = useState<string>();

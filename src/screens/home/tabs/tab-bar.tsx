@@ -1,7 +1,6 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { sumOf, unreadGroups } from '@/android/push/badge/unread-sources';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
-import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useHub } from '@/screens/shell/messenger-context';
@@ -13,6 +12,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import { missedCalls } from '../calls/missed-calls';
 
 type Tab = {
   tab: HomeTab;
@@ -77,16 +77,6 @@ export function HomeTabBar({ tab: current, onSelect, bottomInset }: HomeTabBarPr
       })}
     </View>
   );
-}
-
-/** From all contacts but the blocked ones, since the user last looked. */
-function missedCalls(hub: Messenger | undefined): number {
-  if (!hub) return 0;
-  let count = 0;
-  for (const peer of new Set(hub.logs.map(call => call.peer))) {
-    if (hub.dialogs.has(peer) && !hub.blocked.has(peer)) count += hub.missedHomeCalls(peer);
-  }
-  return count;
 }
 
 const looks = themedStyles(() => ({
