@@ -167,6 +167,7 @@ export function useRouter(): RouterState {
         const isProfile = target === 'profile' && hasSettings;
         setSettingsRequest(isProfile ? 'account' : undefined);
         if (isProfile) setTab('settings');
+        if (target === 'connection' && hasSettings) setPlace({ kind: 'connection' });
       }),
     [hasSettings, returnHome],
   );

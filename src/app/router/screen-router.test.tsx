@@ -16,7 +16,7 @@ import { keyValueStore } from '@/platform/key-value-store.memory';
 import { secrets } from '@/platform/secrets.memory';
 import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
 import type { HomeScreenProps, Screens } from '@/screens/shell/screen-properties';
-import { goToAppHome, goToAppProfile } from '@/ui/kit/brand/app-home';
+import { goToAppHome, goToAppProfile, goToConnection } from '@/ui/kit/brand/app-home';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { coverChatWithMedia } from '@/ui/kit/windows/chat-cover';
 import { entryLock, guardEntry, unlockEntry } from '../entry-lock/entry-lock';
@@ -195,6 +195,8 @@ test('what people do together opens chats of the own profile only', async () => 
   expect([shown(), home.settingsRequest]).toEqual(['home settings ', 'account']);
   act(goToAppHome);
   expect([shown(), home.settingsRequest]).toEqual(['home contacts ', undefined]);
+  act(goToConnection);
+  expect(shown()).toBe('connect');
 });
 
 test('a contact is deleted through the server, and the name changes between calls only', async () => {

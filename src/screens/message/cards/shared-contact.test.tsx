@@ -1,8 +1,9 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
 import { listContacts } from '@/model/contacts/contact-list';
 import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';
+import { watchAppHome } from '@/ui/kit/brand/app-home';
 import { SharedContactMessage } from './shared-contact';
 
 applyLanguage('ru');
@@ -20,6 +21,11 @@ test('somebody new is added after a second thought, and somebody known needs no 
   await press('Сохранить в «Все контакты»');
   await press('Да, добавить контакт');
   await screen.findByText('Сохранено в «Все контакты»');
+  const led = vi.fn();
+  const stop = watchAppHome(led);
+  await press('Пригласить пользователя');
+  stop();
+  expect(led).toHaveBeenCalledWith('connection');
   expect((await listContacts()).map(({ name }) => name)).toEqual(['Vera', 'a']);
   unmount();
 

@@ -7,6 +7,7 @@ import { useContacts } from '@/model/contacts/use-account';
 import type { MessageOptions } from '@/model/messages/message-records';
 import { useInnerPress } from '@/screens/media/playback/inner-press';
 import { useHub } from '@/screens/shell/messenger-context';
+import { goToConnection } from '@/ui/kit/brand/app-home';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -21,6 +22,7 @@ export function SharedContactMessage({ card }: { card: SharedCard }) {
   const saving = useSharedContact(card);
   const press = useInnerPress(saving.isConfirming ? saving.save : saving.request);
   const cancel = useInnerPress(saving.cancel);
+  const invite = useInnerPress(goToConnection);
   return (
     <View style={styles.card}>
       <SectionText style={[styles.small, { color: colors.muted }]}>{t('Контакт')}</SectionText>
@@ -39,6 +41,20 @@ export function SharedContactMessage({ card }: { card: SharedCard }) {
         >
           <SectionText style={[styles.label, { color: colors.blue }]}>{t(saving.label)}</SectionText>
         </Pressable>
+      )}
+      {saving.isStranger && (
+        <>
+          <SectionText style={[styles.small, { color: colors.text }]}>
+            {t('Чтобы писать друг другу, сначала соединитесь кодом приглашения.')}
+          </SectionText>
+          <Pressable
+            {...invite}
+            accessibilityRole="button"
+            style={[styles.button, { backgroundColor: colors.blueLight }]}
+          >
+            <SectionText style={[styles.label, { color: colors.blue }]}>{t('Пригласить пользователя')}</SectionText>
+          </Pressable>
+        </>
       )}
       {saving.isConfirming && !saving.isDisabled && (
         <Pressable {...cancel} accessibilityRole="button" style={styles.button}>
@@ -83,6 +99,8 @@ function useSharedContact(card: SharedCard) {
     label: state,
     isDisabled: isChecking || isSaving || isKnown,
     isConfirming: isConfirming && !isKnown,
+    /** They are in the list now, but the two can't reach each other yet. */
+    isStranger: isAdded && isKnown,
     error,
     request: () => setConfirming(true),
     cancel: () => setConfirming(false),

@@ -1,7 +1,7 @@
 import { createListeners } from '@/basics/listeners';
 
-/** The list of chats, or the person's own settings. */
-export type AppHomeTarget = 'chats' | 'profile';
+/** The list of chats, the person's own settings, or where they connect with somebody. */
+export type AppHomeTarget = 'chats' | 'profile' | 'connection';
 
 const listeners = createListeners<[AppHomeTarget]>();
 
@@ -12,6 +12,10 @@ export function goToAppHome(): void {
 
 export function goToAppProfile(): void {
   listeners.notify('profile');
+}
+
+export function goToConnection(): void {
+  listeners.notify('connection');
 }
 
 export function watchAppHome(listener: (target: AppHomeTarget) => void): () => void {
