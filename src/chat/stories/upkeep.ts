@@ -34,6 +34,8 @@ export type StoryScreen = {
   isIdle(): boolean;
   /** Called after every change of what can be seen. */
   changed(): void;
+  /** Called whenever the server has told how it is now. */
+  refreshed(): void;
 };
 
 /**
@@ -87,7 +89,10 @@ export class StoryUpkeep {
     flushStoryRemovals(hub).catch(() => {});
     if (appState.current !== 'active') return this.stopWarming();
     const steps = [
-      () => refreshServerStories(hub, screen.shownOwner()),
+      async () => {
+        await refreshServerStories(hub, screen.shownOwner());
+        screen.refreshed();
+      },
       () => migrateLegacyServerStories(hub),
       () => finishLeftDrafts(hub),
       () => this.warm(),

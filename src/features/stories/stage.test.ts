@@ -84,7 +84,8 @@ test('the own ones lead to the composer, which stays below a call, and an earlie
   expect(stage.shown).toBeUndefined();
 });
 
-test('a failed refresh is told to whoever still waits for it', async () => {
+test('a failed refresh is told to whoever still waits for it, until another one goes well', async () => {
+  const works = answer;
   answer = () => {
     throw new Error('Сервер недоступен.');
   };
@@ -92,6 +93,9 @@ test('a failed refresh is told to whoever still waits for it', async () => {
   stage.open('me');
   await settled();
   expect(stage.shown).toMatchObject({ target: 'me', error: 'Сервер недоступен.' });
+  answer = works;
+  await pass(15_000);
+  expect(stage.shown).toMatchObject({ target: 'me', error: '' });
 });
 
 test('without news a refresh fetches the lists alone, and screens are told of the end of a status', async () => {

@@ -32,11 +32,9 @@ export class StatusStage {
     this.upkeep = new StoryUpkeep(hub, {
       shownOwner: () => (this.shown && this.shown.target !== 'create' ? this.shown.target : 'me'),
       isIdle: () => !this.shown && !hub.isCalling && !pendingAttachmentJobs(hub).some(({ running }) => running),
-      changed: () => {
-        // What couldn't be had before is here by now.
-        if (this.shown?.error) this.shown = { ...this.shown, error: '' };
-        this.publish();
-      },
+      changed: () => this.publish(),
+      // What couldn't be had before is here by now.
+      refreshed: () => this.shown?.error && this.show({ ...this.shown, error: '' }),
     });
     this.endJobs = watchAttachmentJobs(() => {
       if (this.ownCount !== this.publishedCount) this.publish();
