@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest, type Stage } from './browser-test';
-import { message } from './chat-steps';
+import { message, messageField } from './chat-steps';
 import { openNewGroup } from './group-steps';
 import { openChat } from './home-steps';
 
@@ -80,4 +80,9 @@ browserTest('a group talks about a moment, too', async stage => {
   await boris.getByText('Ответить на вопрос · 00:02').waitFor();
   await say(boris, 'At the lake');
   await anna.getByText('Ответ · Boris').waitFor();
+
+  // What wasn't sent there isn't lost.
+  await anna.getByRole('textbox', { name: 'Что хочется уточнить?' }).fill('Which one');
+  await button(anna, 'Закрыть').click();
+  await expect.poll(() => messageField(anna).inputValue()).toBe('Which one');
 });

@@ -47,7 +47,7 @@ export function VoiceDiscussionSheet(props: VoiceDiscussionSheetProps) {
   const field = useRef<TextInput>(null);
 
   const follow = useSteadyHandler(() => {
-    if (!listening.follow()) composer.drop(UNAVAILABLE);
+    if (!listening.follow()) composer.drop('Вопрос, на который вы отвечали, удалён. Теперь вы спрашиваете сами.');
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: told of every change of the discussion
   useEffect(follow, [follow, thread]);
