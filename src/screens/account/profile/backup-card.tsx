@@ -145,6 +145,11 @@ function RestoreStep({ backup }: { backup: ProfileBackupState }) {
             'Восстановление доступно в пустом профиле. Существующие контакты и переписка не заменяются. После восстановления приложение перезапустится.',
           )}
         </SectionText>
+        <SectionText style={g.small}>
+          {t(
+            'Личная переписка вернётся такой, какой была в день копии, — с сообщениями, которые с тех пор удалили у всех.',
+          )}
+        </SectionText>
         <Button compact disabled={isDisabled} onPress={backup.restore}>
           {t(isBusy ? 'Восстанавливаем…' : 'Восстановить профиль')}
         </Button>
