@@ -62,7 +62,7 @@ browserTest('a page that somebody sent is saved, never shown, and can be removed
   await anna.getByRole('button', { name: 'Удалить у меня' }).click();
   await anna.getByRole('button', { name: 'Открыть файл: Page.html' }).waitFor({ state: 'detached' });
   // The other file is still shown in the chat behind the card.
-  await expect.poll(() => anna.getByText('Повторить загрузку').count()).toBe(1);
+  await expect.poll(() => anna.getByText('Медиа удалены на этом устройстве.', { exact: true }).count()).toBe(1);
 });
 
 browserTest('of thousands of files few are drawn, and one more draws one', async ({ open }) => {
