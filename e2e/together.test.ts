@@ -52,7 +52,9 @@ browserTest('a question about a photo opens over the chat, and the photo alone i
   await restOfRows(anna);
 
   await card.click();
-  await anna.getByText('Куда подключить кабель?').waitFor();
+  // Whoever comes back finds what was said last.
+  const answer = anna.getByText('Into the blue one');
+  await answer.waitFor();
   expect(await restOfRows(anna)).toEqual([]);
 
   await button(anna, 'Ещё действия').click();
@@ -69,9 +71,9 @@ browserTest('a question about a photo opens over the chat, and the photo alone i
   // One layer at a time.
   await anna.keyboard.press('Escape');
   await anna.getByRole('radio', { name: 'Clara' }).waitFor({ state: 'detached' });
-  await anna.getByText('Куда подключить кабель?').waitFor();
+  await answer.waitFor();
   await anna.keyboard.press('Escape');
-  await anna.getByText('Куда подключить кабель?').waitFor({ state: 'detached' });
+  await answer.waitFor({ state: 'detached' });
   await card.getByText('новый').waitFor({ state: 'detached' });
   await button(anna, 'К списку собеседников').click();
   await openChat(anna, 'Clara');
