@@ -187,6 +187,15 @@ test('nobody reads what was written before they came, unless its author says so,
   expect(read.map(({ text }) => text)).toEqual(texts);
 });
 
+test('nobody is asked about people who have left again', async () => {
+  const { hub, chat, server } = await start();
+  server.groups = [{ ...groupOf([anna, boris, clara, dora]), revision: 2 }];
+  await expect(chat.sendText('Hello')).rejects.toThrow(AUDIENCE_CHANGED);
+  server.groups = [{ ...group, revision: 3 }];
+  await hub.syncGroups();
+  expect(chat.outgoingError(chat.messages[0]!.id)).toBe('Не доставлено');
+});
+
 test('a text of the composer shows before anything is written, and comes back when the app was killed', async () => {
   const { hub, chat, server, bodies } = await start();
   const records = new Map(device.disk);

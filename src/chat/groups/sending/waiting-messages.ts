@@ -39,7 +39,8 @@ export function reasonOf(chat: GroupConversation, id: string, failure: string | 
   const message = findOwnMessage(chat, id);
   if (!message?.retryBlocked) return failure;
   const forOthers = writtenForOthers(chat);
-  if (!forOthers.includes(message)) return failure ?? 'Не доставлено';
+  // Whoever had come may have left again: then there is nothing to ask.
+  if (!forOthers.includes(message)) return failure && failure !== AUDIENCE_CHANGED ? failure : 'Не доставлено';
   return message === forOthers.at(-1) ? AUDIENCE_CHANGED : undefined;
 }
 
