@@ -80,6 +80,16 @@ test('an envelope keeps the media that it shares with a message', async () => {
   expect([(await attachmentBlobs.keys()).length, await voiceBlobs.keys()]).toEqual([1, [outbox(file.id)]]);
 });
 
+test('the covers of the two stay, with their pictures', async () => {
+  const cover = messageOf('5', { attachment, profileCover: { revision: 'c'.repeat(32), updatedAt: 1 } });
+  await storeChat(undefined, undefined, [recording, cover]);
+  await saveAttachment(device.identity, peer, cover.id, attachment, bytes);
+  await clearLocalChat(peer);
+  const [, , relay] = await storedHistories();
+  expect(relay!.filter(({ deleted }) => !deleted)).toEqual([cover]);
+  expect(await loadAttachment(device.identity, peer, 'me', cover.id, attachment)).toBeDefined();
+});
+
 test('an empty chat gets a time and nothing else; a damaged one stays as it is', async () => {
   expect(await chatClearedAt(peer)).toBe(0);
   const time = await clearLocalChat(peer);

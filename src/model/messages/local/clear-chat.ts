@@ -23,7 +23,7 @@ function clearTimeKey(owner: string, peer: string): string {
 }
 
 /**
- * Deletes every message of a chat on this device, for good, with all media but that of envelopes. Gives the time of the
+ * Deletes every message of a chat on this device, for good, with all media but that of envelopes and covers. Gives the time of the
  * clear. After an interruption each message is there or gone as a whole; to clear again finishes the work.
  */
 export async function clearLocalChat(peer: string, identity?: Identity): Promise<number> {
@@ -38,7 +38,8 @@ export async function clearLocalChat(peer: string, identity?: Identity): Promise
       return text === null ? [] : readLocalHistory(key, text, own);
     }),
   );
-  const messages = mergeHistories(histories.slice(0, 2), histories[2]);
+  // The covers of the two travel as messages. They belong to the profiles, and nobody would send them again.
+  const messages = mergeHistories(histories.slice(0, 2), histories[2]).filter(({ profileCover }) => !profileCover);
   // An envelope that came with a message shares its media.
   const letters = (await listSocialLettersFor(own)).filter(letter => letter.peer === peer);
 
