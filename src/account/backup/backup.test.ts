@@ -69,7 +69,7 @@ test('files that are gone hold up no backup: it says from which chats they are m
   await files.remove(`${files.documents}film`);
   provideStreamingVideos(() => ({ resource: () => Promise.reject(new Error('There is no copy of this video')) }));
   const { uri, missing } = await prepareSocialBackup(PASSWORD);
-  expect([...missing]).toEqual([['001', 3]]);
+  expect([...missing]).toEqual([['001', 4]]);
 
   await newPhoneWith(await files.read(uri));
   await restoreBackupFile(await inspectBackupFile(PICKED, PASSWORD));

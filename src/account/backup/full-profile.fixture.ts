@@ -119,6 +119,19 @@ export async function fillPhone({
       mediaDownload: 'failed',
     },
     { id: hexOf(6, 32), from: 'peer', text: '', status: 'delivered', time: 5, attachment },
+    // A film that hasn't left yet.
+    {
+      id: hexOf(9, 32),
+      from: 'me',
+      text: 'Видео',
+      status: 'pending',
+      time: 6,
+      attachment: provisional,
+      mediaV2: {
+        ...{ v: 2, state: 'open', sourceBytes: 9, reservedBytes: film.length },
+        ...{ maxSegments: 2, durationMs: 1000, segmentDurationMs: 500 },
+      },
+    },
   ];
   device.disk.set(`roda.media-removed.v1:${owner}:${friend}:peer:${hexOf(6, 32)}`, '1');
   for (const [place, peer] of people.entries()) {

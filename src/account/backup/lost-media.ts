@@ -15,7 +15,7 @@ type StoredMedia = {
 /**
  * What should be on the device by what the messages say, and is gone. One lost file must not hold up all backups to come: its
  * message travels as one whose file was removed here. Gives the contacts from whose chats something is missing, one for each
- * file.
+ * file; films that haven't left yet are no part of a backup, and count as well.
  */
 export async function* lostMediaRecords(
   told: MessageMedia,
@@ -33,7 +33,7 @@ export async function* lostMediaRecords(
     ...kept.files.filter(file => !isWhole(file)).map(({ prefix }) => prefix.slice('file:'.length, -1)),
     ...kept.voices.filter(key => !stored.has(key)),
   ];
-  const contacts: string[] = [];
+  const contacts = told.unsentFilms();
   for (const message of lost) {
     const [owner, peer, from, id] = message.split(':') as [string, string, MediaSender, string];
     const value = await encryptLocalAsync(true, identity);

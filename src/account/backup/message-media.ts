@@ -23,6 +23,8 @@ export class MessageMedia {
   readonly #files = new Map<string, ToldMedia<Attachment>>();
   readonly #voices = new Map<string, ToldMedia<VoiceMetadata>>();
   readonly #gone = new Set<string>();
+  /** By the message, whom an own film is for that hasn't left yet. Only the phone that sends it can go on with it. */
+  readonly #unsentFilms = new Map<string, string>();
 
   constructor(private readonly identity: Identity) {}
 
@@ -38,7 +40,10 @@ export class MessageMedia {
     const kind = localHistoryKind(key, publicKey);
     if (kind === 'personal') {
       const contact = key.split(':')[2]!;
-      for (const message of mergeHistories([], held)) this.#takeMessage(contact, message, isOnDevice(message));
+      for (const message of mergeHistories([], held)) {
+        this.#takeMessage(contact, message, isOnDevice(message));
+        if (isUnsentFilm(message)) this.#unsentFilms.set(message.id, contact);
+      }
     } else if (kind === 'social') {
       for (const letter of parseSocialLetters(held)) this.#takeMessage(letter.peer, letter, false);
     } else if (kind === 'group') {
@@ -53,6 +58,11 @@ export class MessageMedia {
 
   voice(key: string): ToldMedia<VoiceMetadata> | undefined {
     return this.#gone.has(key) ? undefined : this.#voices.get(key);
+  }
+
+  /** The contacts to whom films haven't left yet, one for each. */
+  unsentFilms(): string[] {
+    return [...this.#unsentFilms.values()];
   }
 
   /** What the device must have. */
@@ -87,6 +97,10 @@ export class MessageMedia {
     if (attachment) this.#files.set(prefix, { meta: attachment, isKept: false });
     if (voice) this.#voices.set(`${prefix}voice`, { meta: voice, isKept: false });
   }
+}
+
+function isUnsentFilm({ from, deleted, mediaV2, mediaV2SendCancelled }: ChatMessage): boolean {
+  return from === 'me' && !deleted && mediaV2?.state === 'open' && !mediaV2SendCancelled;
 }
 
 /** Of a chat with one contact all files are on the device, but for those that are still arriving, or never will. */

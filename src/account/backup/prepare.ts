@@ -14,7 +14,7 @@ import { backupWorkspace } from './workspace';
 /** A finished backup: its file lies in the cache until `cleanup`. */
 export type PreparedBackup = {
   readonly uri: string;
-  /** The chats from which files are missing, as nobody has them any more: their names, and how many files. */
+  /** The chats from which files are missing, as the device can't give them: their names, and how many files. */
   readonly missing: ReadonlyMap<string, number>;
   cleanup(): Promise<void>;
 };

@@ -92,7 +92,7 @@ function CreateStep({ backup }: { backup: ProfileBackupState }) {
         {prepared.missing.size > 0 && (
           <SectionText accessibilityLiveRegion="polite" style={g.small}>
             {t(
-              'В копии нет файлов, которые пропали с устройства: {0}. Если они нужны, попросите прислать их ещё раз.',
+              'В копии нет файлов, которые пропали с устройства или ещё не отправлены: {0}. Если чужие файлы нужны, попросите прислать их ещё раз.',
               [[...prepared.missing].map(([chat, files]) => `${chat} (${files})`).join(', ')],
             )}
           </SectionText>
