@@ -105,6 +105,8 @@ browserTest('a personal link leads to whoever sent it, once', async ({ open }) =
   const address = await anna.evaluate(() => location.origin);
   const access = encodeURIComponent(JSON.stringify({ url: address }));
   await anna.goto(`/open.html#access=${access}`);
+  await say(anna).sees('Подключить этот телефон');
+  await anna.reload();
   await say(anna).press('Подключить этот телефон');
   await say(anna).press('Показать ссылку');
   const link = await say(anna).field('Ссылка для близкого').inputValue();

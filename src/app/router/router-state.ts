@@ -67,7 +67,11 @@ export function useRouter(): RouterState {
   const launch = useMemo(() => readLaunch(link), [link]);
 
   const [ways] = useState(() => {
-    const closeChat = () => setPlace(undefined);
+    const closeChat = () => {
+      // Until somebody leaves its page, a link to a server is still there after a reload.
+      if (readLaunch(launchLink()).access) clearLaunch();
+      setPlace(undefined);
+    };
     const openContact = (peer: string) => {
       const isNew = mediaViewerVisible() && !hasBegunWork();
       setPlace(before => {
@@ -115,7 +119,8 @@ export function useRouter(): RouterState {
     const { access, error } = launch;
     if (!hasSettings || !(access || error)) return;
     if (access) setPlace({ kind: 'connection', initialAccess: access });
-    if (error) setError(error);
+    if (!error) return;
+    setError(error);
     clearLaunch();
   }, [launch, hasSettings]);
   useBackRequest(tab !== 'contacts', returnHome);

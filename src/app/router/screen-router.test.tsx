@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, renderHook, screen, waitFor } from '@t
 import { useState } from 'react';
 import { Text } from 'react-native';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { captureInvitationLink } from '@/account/invitation-link';
+import { captureInvitationLink, launchLink } from '@/account/invitation-link';
 import { requestTogetherChat } from '@/chat/chat-requests';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
@@ -142,6 +142,9 @@ test('a personal link leads to where people connect, and a damaged one says so',
   expect(shown()).toContain('Приглашение не прочитано.');
   follow(`access=${encodeURIComponent('{"url":"https://rivu.example"}')}`);
   expect(shown()).toBe('connect');
+  expect(launchLink()).not.toBeNull();
+  act(() => void pressBack());
+  expect(launchLink()).toBeNull();
 });
 
 test('a wish for a chat waits until the contact is there; a removed contact closes the chat', async () => {

@@ -31,7 +31,7 @@ function InvitationLook() {
           {label}
         </InvitationButton>
       ))}
-      <WarmContactEntry registration>
+      <WarmContactEntry>
         <RegistrationSection title={t('Данные аккаунта')} icon="people" />
         {variants.map(({ label, ...look }) => (
           <InvitationButton key={label} warm {...look} onPress={() => {}}>

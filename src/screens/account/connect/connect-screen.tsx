@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ConnectScreenProps } from '@/screens/shell/screen-properties';
@@ -32,7 +31,6 @@ export function AccountConnect({ settings, onBack, onReady }: ConnectScreenProps
   useContactEntryTheme();
   const connect = useAccountConnect({ settings, onReady });
   const { screen, go, isBusy } = connect;
-  const [isRegistering, setRegistering] = useState(false);
   const goBack = () => {
     if (isBusy) return;
     if (screen === 'menu') onBack();
@@ -45,7 +43,7 @@ export function AccountConnect({ settings, onBack, onReady }: ConnectScreenProps
   }
   return (
     <Page screen={`connect-${screen}`}>
-      <WarmContactEntry registration={screen === 'account' && isRegistering}>
+      <WarmContactEntry>
         <ConnectHead onHome={onBack} onBack={goBack} disabled={isBusy} />
         {!connect.required && <NoticeLine notice={connect.error} />}
         {connect.notice !== '' && (
@@ -57,7 +55,7 @@ export function AccountConnect({ settings, onBack, onReady }: ConnectScreenProps
         {screen === 'share' && <SharePage connect={connect} />}
         {screen === 'receive' && <ReceivePage connect={connect} />}
         {screen === 'account' ? (
-          <AccountPanel mode="vps-relay" hideBrandFooter onRegistrationScreen={setRegistering} />
+          <AccountPanel mode="vps-relay" hideBrandFooter />
         ) : (
           connect.required && <AccountRequired onPress={() => go('account')} />
         )}

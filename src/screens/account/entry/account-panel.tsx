@@ -1,9 +1,8 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
-import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { g } from '@/ui/kit/pages/page-styles';
 import { registrationAppearance } from '@/ui/kit/pages/registration-appearance';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -30,13 +29,11 @@ type AccountPanelProps = {
   signedOut?: boolean;
   compact?: boolean;
   hideBrandFooter?: boolean;
-  /** Told whether the registration form is open. */
-  onRegistrationScreen?: (isOpen: boolean) => void;
 };
 
 /** The way into the app: registration, sign-in and a forgotten password. With an account signed in it is the account's card. */
 export function AccountPanel(props: AccountPanelProps) {
-  const { mode, signedOut = false, compact = false, hideBrandFooter = false, onRegistrationScreen } = props;
+  const { mode, signedOut = false, compact = false, hideBrandFooter = false } = props;
   useLanguage();
   useContactEntryTheme();
   const account = useAccountRecord(mode, signedOut);
@@ -45,11 +42,6 @@ export function AccountPanel(props: AccountPanelProps) {
   const isKeyShown = entry.mode === 'recovery-key';
   const [isRestoring, setRestoring] = useState(false);
   useBackRequest(entry.mode !== 'choose', entry.goBack);
-  const tell = useSteadyHandler(onRegistrationScreen ?? (() => {}));
-  useEffect(() => {
-    tell(isRegistering);
-    return () => tell(false);
-  }, [isRegistering, tell]);
 
   if (account === 'unread') return null;
   // While somebody signs in, the account is there a moment before the app shows it.

@@ -147,7 +147,7 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
       </Button>
       {!hideBrandFooter && (
         <>
-          <TogetherBrandHeader registration />
+          <TogetherBrandHeader />
           <RegistrationWave />
         </>
       )}

@@ -12,13 +12,13 @@ import { contactEntryStyles, useContactEntryTheme } from './entry-look';
 const MARGIN = uiSize(16);
 
 /** The frame of the pages on which people connect. */
-export function WarmContactEntry({ children, registration = false }: { children?: ReactNode; registration?: boolean }) {
+export function WarmContactEntry({ children }: { children?: ReactNode }) {
   const { blue, blueLight, line } = useContactEntryTheme();
   return (
     <View testID="warm-contact-entry" style={[contactEntryStyles.surface, styles.frame]}>
       <RegistrationFlourish color={blue} />
       {children}
-      <TogetherBrandHeader registration={registration} />
+      <TogetherBrandHeader />
       <RegistrationWave colors={[blueLight, line]} />
     </View>
   );

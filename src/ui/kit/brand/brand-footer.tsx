@@ -9,27 +9,17 @@ import { uiSize } from '../text/ui-scale';
 import { BrandText } from './wordmark';
 
 type BrandFooterProps = {
-  /** As on the pages of the registration. */
-  registration?: boolean;
   /** As large as it was designed, whatever the section and the system say. */
   matchIos?: boolean;
   locale?: Language;
 };
 
 /** The name of the app and what it is, at the lower end of a page whose content grows. */
-export const TogetherBrandHeader = memo(function TogetherBrandHeader({
-  registration = false,
-  matchIos = false,
-  locale,
-}: BrandFooterProps) {
+export const TogetherBrandHeader = memo(function TogetherBrandHeader({ matchIos = false, locale }: BrandFooterProps) {
   const current = useLanguage();
   useThemePreference();
   const language = locale ?? current;
-  const tagline = t(
-    registration ? 'Мессенджер для уютных компаний ♡' : 'Мессенджер для уютных кампаний ♡',
-    [],
-    language,
-  );
+  const tagline = t('Мессенджер для уютных компаний ♡', [], language);
   // The heart never stands alone in a line.
   const line = tagline.replace(' ♡', '\u00a0♡');
   // untranslated: a word of the Russian line, which breaks behind it

@@ -133,7 +133,7 @@ test('inside a host sheet, and without any host, a tool opens in a window of its
 });
 
 test.each([
-  ['ru', 'Мессенджер для\nуютных кампаний\u00a0♡'],
+  ['ru', 'Мессенджер для\nуютных компаний\u00a0♡'],
   ['de', 'Ein Messenger für gemütliche Runden\u00a0♡'],
 ])('a tool page ends with what the app is, in %s', (language, tagline) => {
   applyLanguage(language);
