@@ -34,7 +34,12 @@ browserTest('favourites are ordered by finger, mouse and keys, and stay so', asy
   await finger.lift();
   await expect.poll(() => order(anna)).toBe('DBC');
 
-  const [from, to] = [await middle(anna, 'Dora'), await middle(anna, 'Clara')];
+  // A finger that doesn't wait wants to scroll, unless it takes the handle.
+  await finger.swipe(await middle(anna, 'Dora'), await middle(anna, 'Clara'));
+  await anna.waitForTimeout(300);
+  expect(await order(anna)).toBe('DBC');
+  const handle = anna.getByRole('slider', { name: 'Переместить: Dora' });
+  const [from, to] = [await middleOf(handle), await middle(anna, 'Clara')];
   await anna.mouse.move(from.x, from.y);
   await anna.mouse.down();
   await anna.mouse.move(to.x, to.y, { steps: 5 });

@@ -106,6 +106,7 @@ export function ContactFace({
   );
   const handle = isArranged && (
     <MoveHandle
+      id={publicKey}
       name={name}
       place={place}
       count={count}

@@ -1,14 +1,18 @@
-import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
+import { useContext } from 'react';
+import { type GestureResponderEvent, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
+import { ContactDragContext } from '../drag/contact-drag';
 
 const steps: { readonly [key: string]: -1 | 1 } = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 };
 
 type MoveHandleProps = {
+  /** The contact's public key. */
+  id: string;
   name: string;
   /** From 1 to `count`. */
   place: number;
@@ -17,10 +21,17 @@ type MoveHandleProps = {
   style?: StyleProp<ViewStyle>;
 };
 
-/** Where a contact is taken to drag it. Keyboards and screen readers move it from here, a place at a time. */
-export function MoveHandle({ name, place, count, onStep, style }: MoveHandleProps) {
+/** Where a contact is picked up at once: elsewhere a finger may want to scroll. Keyboards and screen readers move it from here, a place at a time. */
+export function MoveHandle({ id, name, place, count, onStep, style }: MoveHandleProps) {
   useLanguage();
   useThemePreference();
+  const drag = useContext(ContactDragContext);
+  const touches = {
+    onStartShouldSetResponder: () => true,
+    onResponderGrant({ nativeEvent: { pageX: x, pageY: y, touches } }: GestureResponderEvent) {
+      if (touches.length === 1) drag?.press(id, { x, y }, true);
+    },
+  };
   const keys = {
     onKeyDown(event: { key: string; preventDefault(): void }) {
       const delta = steps[event.key];
@@ -31,6 +42,7 @@ export function MoveHandle({ name, place, count, onStep, style }: MoveHandleProp
   };
   return (
     <View
+      {...touches}
       {...keys}
       accessible
       tabIndex={0}

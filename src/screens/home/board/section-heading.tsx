@@ -29,7 +29,7 @@ export function SectionHeading({ title, isArranged, isSaving, onFinish, children
         </SectionText>
         {isArranged && (
           <SectionText accessibilityLiveRegion="polite" numberOfLines={1} adjustsFontSizeToFit style={looks.note}>
-            {t(isSaving ? 'Сохраняем…' : 'Перетащите на новое место. «−» — убрать.')}
+            {t(isSaving ? 'Сохраняем…' : 'Перетащите за «⠿». «−» — убрать.')}
           </SectionText>
         )}
       </View>

@@ -18,7 +18,7 @@ type ContactGestureProps = {
   allowHold: boolean;
   backgroundColor: string;
   width?: DimensionValue | undefined;
-  /** A touch picks the contact up at once, and nothing is swiped. */
+  /** Nothing is swiped, and a touch does nothing else. */
   editing: boolean;
   disabled: boolean;
   /** The buttons behind the contact are shown. */
@@ -56,7 +56,7 @@ export function ContactGesture(props: ContactGestureProps) {
   const isTarget = useDrag(() => drag?.target() === id);
 
   const press = ({ nativeEvent: { pageX: x, pageY: y, touches } }: GestureResponderEvent) => {
-    if (touches.length === 1) drag?.press(id, { x, y }, editing);
+    if (touches.length === 1) drag?.press(id, { x, y }, false);
   };
   // In a browser the second button of a mouse and the keyboard's menu key do what a long press does.
   const contextMenu = {
@@ -73,11 +73,10 @@ export function ContactGesture(props: ContactGestureProps) {
       {...contextMenu}
       // The contact's own buttons keep a touch that is no hold.
       onStartShouldSetResponderCapture={event => {
-        if (!editing && !open) press(event);
+        if (!open) press(event);
         return false;
       }}
       onStartShouldSetResponder={() => editing && !disabled}
-      onResponderGrant={press}
       style={[styles.contact, { width, borderRadius: radius }, isLifted && styles.lifted]}
     >
       <SwipeContactRow
