@@ -2,6 +2,7 @@ import { expect } from 'vitest';
 import { idOf } from '@/basics/numbered-ids.fixture';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { browserTest } from './browser-test';
+import { press } from './buttons';
 import { message, messageField, write } from './chat-steps';
 import { drawnRows, restOfRows, watchDrawnRows } from './drawn-rows';
 import { fingerOf } from './finger';
@@ -145,4 +146,39 @@ browserTest('messages shine through the message field only while one goes back t
   }
   expect(isSeen).toBe(true);
   await expect.poll(behindField).toBe(false);
+});
+
+browserTest('whoever chooses or answers a message keeps it before their eyes', async ({ open }) => {
+  const lines = Array.from({ length: 40 }, (_, index) => said(`No. ${index + 1}`, index + 1));
+  const photos = [0, 1, 2].map((index): ChatMessage => {
+    const album = { id: idOf(90), index, count: 3 };
+    const file = { name: 'a.jpg', mime: 'image/jpeg', bytes: 9, parts: 1, digest: 'a'.repeat(64) };
+    return { ...said('Фото', 50 + index), attachment: { ...file, kind: 'image', album } };
+  });
+  const histories = { Boris: [...lines, ...photos, said('Nice?', 60)] };
+  const anna = await open('Anna', { account: true, contacts: ['Boris'], histories });
+  await openChat(anna, 'Boris');
+  const place = async (text: string) =>
+    Math.round((await anna.getByText(text, { exact: true }).last().boundingBox())?.y ?? 0);
+  await message(anna, 'No. 40').waitFor();
+  const chosen = await place('No. 40');
+  await message(anna, 'No. 40').click({ button: 'right' });
+  await press(anna, 'Выбрать');
+  // The photos unfold below it.
+  await anna.getByText('Выбрано: 1').waitFor();
+  await anna.waitForTimeout(300);
+  expect(Math.abs((await place('No. 40')) - chosen)).toBeLessThan(10);
+  await press(anna, 'Отменить выбор');
+  await expect.poll(() => place('No. 40')).toBe(chosen);
+
+  await anna.mouse.move(200, 400);
+  await anna.mouse.wheel(0, -1500);
+  await message(anna, 'No. 20').click({ button: 'right' });
+  await press(anna, 'Ответить');
+  await messageField(anna).click();
+  await anna.waitForTimeout(300);
+  expect(await place('No. 20')).toBeGreaterThan(0);
+  await anna.keyboard.type('Yes');
+  await press(anna, 'Отправить');
+  await message(anna, 'Yes').waitFor();
 });

@@ -218,7 +218,7 @@ export function ChatFrame<Message extends AnyMessage>({
                       reply={reply}
                       replyAuthor={reply ? view.nameOf(reply.author) : ''}
                       onCancelReply={() => actions.setReply(undefined)}
-                      onFocus={() => showNewest(false)}
+                      onFocus={view.showAnswered}
                     />,
                   )
                 )}

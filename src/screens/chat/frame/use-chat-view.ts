@@ -11,6 +11,7 @@ import type { GrowingMessageInputHandle } from '../composer/growing-input';
 import { useComposer } from '../composer/use-composer';
 import type { useChatTyping } from '../composer/use-typing';
 import { useChatSearch } from '../search/use-chat-search';
+import { useChosenRow } from '../timeline/use-chosen-row';
 import { useRowHandlers } from '../timeline/use-row-handlers';
 import type { ToolChat } from '../tools/chat-tool';
 import { useChatTools } from '../tools/use-chat-tools';
@@ -81,6 +82,11 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
       open();
     }),
   });
+  /** Whoever answers an older message still sees it while they write. */
+  const showAnswered = () => {
+    if (actions.reply && !frame.isTailSeen) options.showQuoted(actions.reply);
+    else showNewest(false);
+  };
   /** The user has the chat itself before their eyes. */
   const isVisible = isInFront && !isWindowOpen && !covered && !tools.isOpen;
   /** And does nothing with its messages. */
@@ -111,6 +117,7 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
   });
   const frame = useChatFrame({ isVisible, isSearching: search.open, canSee: isVisible && options.canRead });
   const { list, visibility } = frame;
+  useChosenRow(list, menu, isSelecting);
   useChatRequest(owner, target, () => showNewest(false));
 
   const exit = useSteadyHandler(() => {
@@ -152,6 +159,7 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     frame,
     composer,
     showNewest,
+    showAnswered,
     /** What rows do when they are pressed. All functions stay the same for the life of the chat. */
     rowActions: useMemo(
       () => ({ open, answer, exit, openQuote, cleanCopy, retry, measure: visibility.rowRef }),
