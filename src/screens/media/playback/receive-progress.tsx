@@ -19,6 +19,8 @@ type MediaReceiveProgressProps = {
   light?: boolean;
   /** A video that its sender may still be encoding. */
   streaming?: boolean;
+  /** There is room for a number, not for words. */
+  isTile?: boolean;
   /** Shows nothing unless the media is being fetched right now. */
   trackedOnly?: boolean;
 };
@@ -31,6 +33,7 @@ export function MediaReceiveProgress({
   message: { from, author, id },
   light = false,
   streaming = false,
+  isTile = false,
   trackedOnly = false,
 }: MediaReceiveProgressProps) {
   useLanguage();
@@ -48,6 +51,7 @@ export function MediaReceiveProgress({
   const percent = isWaiting || !progress?.total ? undefined : progress.percent;
   const label = t(isWaiting ? 'Ожидаем первые данные видео…' : 'Загрузка');
   const text = isWaiting ? label : percent === undefined ? `${label}…` : `${label} ${percent}%`;
+  const share = percent === undefined ? '…' : `${percent}%`;
   return (
     <View
       role="progressbar"
@@ -58,7 +62,9 @@ export function MediaReceiveProgress({
       aria-valuetext={text}
       style={[styles.line, light && styles.plate]}
     >
-      <SectionText style={[styles.text, { color: light ? '#ffffff' : colors.blue }]}>{text}</SectionText>
+      <SectionText style={[styles.text, { color: light ? '#ffffff' : colors.blue }]}>
+        {isTile ? share : text}
+      </SectionText>
       <View style={[styles.track, { backgroundColor: light ? '#ffffff40' : colors.blueLight }]}>
         <View style={[styles.bar, { width: `${percent ?? 0}%`, backgroundColor: light ? '#ffffff' : colors.blue }]} />
       </View>

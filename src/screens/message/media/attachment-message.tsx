@@ -66,7 +66,7 @@ export function AttachmentMessage({
           <LoadedMedia message={message} source={source} peerKey={peerKey} isTile={isTile} onRatio={onRatio} />
         </WhenStill>
       )}
-      {isLeaving && <ReelSendProgress source={source} message={message} />}
+      {isLeaving && <ReelSendProgress source={source} message={message} isTile={isTile} />}
     </MediaFrame>
   );
 }

@@ -81,14 +81,14 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
         {!resource && !failure && (
           <PlainView style={styles.centre}>
             <LateSpinner />
-            <MediaReceiveProgress source={source} message={message} light trackedOnly />
+            <MediaReceiveProgress source={source} message={message} light isTile={isTile} trackedOnly />
           </PlainView>
         )}
       </PlainPress>
       {kind === 'video' && !failure && <InlineVideo uri={resource?.url} onRatio={onRatio} onOpen={open} />}
       {resource && message.mediaDownload === 'pending' && (
         <PlainView style={styles.corner}>
-          <MediaReceiveProgress source={source} message={message} light trackedOnly />
+          <MediaReceiveProgress source={source} message={message} light isTile={isTile} trackedOnly />
         </PlainView>
       )}
       {isGoneForGood(failure) && (

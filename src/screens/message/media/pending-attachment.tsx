@@ -70,7 +70,13 @@ export function PendingMedia({ message, source, isTile }: PendingProps & { isTil
           video !== 'leaving' && (
             <>
               {!video && !play && <ActivityIndicator color="#ffffff" />}
-              <MediaReceiveProgress source={source} message={message} light streaming={video === 'arriving'} />
+              <MediaReceiveProgress
+                source={source}
+                message={message}
+                light
+                isTile={isTile}
+                streaming={video === 'arriving'}
+              />
             </>
           )
         )}

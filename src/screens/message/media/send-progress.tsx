@@ -20,8 +20,15 @@ const LABELS = {
   failed: 'Не отправлено',
 } as const;
 
+type ReelSendProgressProps = {
+  source: object | undefined;
+  message: AnyMessage;
+  /** There is room for a number, not for words. */
+  isTile: boolean;
+};
+
 /** How far an own photo or video has left, over its picture. */
-export function ReelSendProgress({ source, message }: { source: object | undefined; message: AnyMessage }) {
+export function ReelSendProgress({ source, message, isTile }: ReelSendProgressProps) {
   const { id, status, secureFailure, attachment } = message;
   const watch = useCallback((changed: () => void) => watchReelSendProgress(source, id, changed), [source, id]);
   const read = () => readReelSendProgress(source, id);
@@ -30,12 +37,12 @@ export function ReelSendProgress({ source, message }: { source: object | undefin
   const isWaiting = !progress && isRound && status === 'pending';
   const isCancelled = streamedVideoState(message) === 'cancelled';
   if (secureFailure || isCancelled || !(progress || isWaiting) || progress?.phase === 'complete') return null;
-  return <SendProgressCard progress={progress} isRound={isRound} />;
+  return <SendProgressCard progress={progress} isRound={isRound} isTile={isTile} />;
 }
 
-type SendProgressCardProps = { progress: Progress | undefined; isRound: boolean };
+type SendProgressCardProps = { progress: Progress | undefined; isRound: boolean; isTile: boolean };
 
-function SendProgressCard({ progress, isRound }: SendProgressCardProps) {
+function SendProgressCard({ progress, isRound, isTile }: SendProgressCardProps) {
   useLanguage();
   const { phase = 'preparing', percent = 0, acknowledged = 0, total = 0 } = progress ?? {};
   const label = t(LABELS[phase as keyof typeof LABELS]);
@@ -76,7 +83,7 @@ function SendProgressCard({ progress, isRound }: SendProgressCardProps) {
       ) : (
         <View style={[styles.strip, { backgroundColor: color }]}>
           <View style={styles.line}>
-            {words}
+            {!isTile && words}
             {share}
           </View>
           {bar}
@@ -107,7 +114,7 @@ const styles = StyleSheet.create({
   },
   line: {
     flexDirection: 'row',
-    // On a photo of an album there is no room for both beside each other, and on a narrow phone not for the words in one line.
+    // On a narrow phone there is no room for both beside each other in every language.
     flexWrap: 'wrap',
     alignItems: 'center',
     justifyContent: 'space-between',
