@@ -67,7 +67,7 @@ function LoadedPreferences() {
   const preferences = useSyncExternalStore(watchAlertPreferences, alertPreferences, alertPreferences);
   const isCalling = useCallBusy();
   const [notice, say] = useNotice();
-  const { isBusy, run } = useTask();
+  const { run } = useTask();
   const { save, listen } = useSamples(isCalling, say);
   const change = (changes: Partial<AlertPreferences>) =>
     void run(
@@ -92,7 +92,6 @@ function LoadedPreferences() {
           isHeading
           title={t('Звуки приложения')}
           isOn={preferences.sound}
-          disabled={isBusy}
           onChange={sound => change({ sound })}
         />
         <SectionText style={g.small}>
@@ -105,7 +104,7 @@ function LoadedPreferences() {
             key={name}
             title={t(switches[name])}
             isOn={preferences[name]}
-            disabled={isBusy || !preferences.sound}
+            disabled={!preferences.sound && name !== 'vibration'}
             onChange={isOn => change({ [name]: isOn })}
           />
         ))}
@@ -185,15 +184,15 @@ type SwitchRowProps = {
   title: string;
   isHeading?: boolean;
   isOn: boolean;
-  disabled: boolean;
+  disabled?: boolean;
   onChange: (isOn: boolean) => void;
 };
 
-function SwitchRow({ title, isHeading = false, ...state }: SwitchRowProps) {
+function SwitchRow({ title, isHeading = false, disabled = false, ...state }: SwitchRowProps) {
   return (
     <View style={g.row}>
       <SectionText style={[isHeading ? g.heading : g.body, g.flex]}>{title}</SectionText>
-      <ThemedSwitch label={title} {...state} />
+      <ThemedSwitch label={title} disabled={disabled} {...state} />
     </View>
   );
 }

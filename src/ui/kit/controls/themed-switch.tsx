@@ -22,6 +22,7 @@ export function ThemedSwitch({ label, isOn, disabled, onChange }: ThemedSwitchPr
         accessibilityLabel={label}
         value={isOn}
         disabled={disabled}
+        style={disabled && { opacity: 0.5 }}
         onValueChange={onChange}
         trackColor={{ true: colors.blue, false: colors.line }}
       />
