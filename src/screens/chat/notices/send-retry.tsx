@@ -54,12 +54,15 @@ export function MessageSendRetry({
   return (
     <View style={[styles.notice, style]}>
       {filename !== undefined && (
-        <SectionText numberOfLines={1} style={[styles.text, { color: colors.muted }]}>
+        <SectionText numberOfLines={1} style={[styles.text, { color: colors.muted, backgroundColor: colors.surface }]}>
           {filename}
         </SectionText>
       )}
       {shown !== '' && !isGenericServerTimeout(shown) && (
-        <SectionText accessibilityRole="alert" style={[styles.text, { color: colors.red }]}>
+        <SectionText
+          accessibilityRole="alert"
+          style={[styles.text, { color: colors.red, backgroundColor: colors.surface }]}
+        >
           {t(shown)}
         </SectionText>
       )}
@@ -84,7 +87,6 @@ const styles = StyleSheet.create({
     borderRadius: chatUiSize(8),
     overflow: 'hidden',
     fontSize: chatUiSize(13),
-    backgroundColor: '#fffffff0',
   },
   button: {
     minHeight: chatUiSize(36),
