@@ -89,6 +89,11 @@ const STEP = new RegExp(`^(${experimentWords.action})\\n[^\\n]+`);
 /** What messages without words of their own say: in Russian for everybody, as it travels and is stored. */
 const WORDLESS = new Set(['Фото', 'Видео', 'Голосовое сообщение']);
 
+/** What somebody has written in a message: nothing with a recording, nor with a photo or video that has no caption. */
+export function writtenText({ text, attachment, voice }: Pick<AnyMessage, 'text' | 'attachment' | 'voice'>): string {
+  return (attachment || voice) && WORDLESS.has(text) ? '' : withoutPacket(text);
+}
+
 /** What stands for a message in quotes, lists and notices: an activity has the one name there that the app calls it by. */
 export function previewText(text: string): string {
   if (WORDLESS.has(text)) return t(text);

@@ -6,12 +6,12 @@ import { copyChatFiles } from './copy-files';
 
 const { attachment, bytes } = await fileOf(10);
 const photo = (mime: string, more = {}) => ({
-  text: '',
+  text: 'Фото',
   attachment: { ...attachment, kind: 'image' as const, mime, name: 'lake.jpg', ...more },
 });
 const load = async () => ({ mime: 'image/png', bytes });
 const question = photoPointPhotoCaption({ x: 0.5, y: 0.5 }, 'Which socket?', 'Router');
-const voice = { text: ' ', voice: { mime: 'audio/ogg' as const, duration: 1, bytes: 1 } };
+const voice = { text: 'Голосовое сообщение', voice: { mime: 'audio/ogg' as const, duration: 1, bytes: 1 } };
 
 test.each<[what: string, files: Parameters<typeof copyChatFiles>[0], text: string, hasImage: boolean]>([
   ['one photo', [photo('image/png')], '', true],

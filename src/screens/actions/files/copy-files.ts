@@ -1,5 +1,6 @@
 import { attachmentCaption } from '@/core/formats/attachment';
 import { voiceFileName } from '@/core/storage/media/prepared-media-identity';
+import { writtenText } from '@/model/activities/packet-text';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { clipboard } from '@/platform/clipboard';
 
@@ -35,9 +36,10 @@ export async function copyChatFiles<Message extends FileMessage>(
 /** For each file its caption, or else its name. */
 export function contactFileCopyText(files: readonly FileMessage[]): string {
   return files
-    .map(({ attachment, text, voice }) => {
+    .map(file => {
+      const { attachment, voice } = file;
       const caption = attachment && attachmentCaption(attachment);
-      return caption?.trim() || text.trim() || attachment?.name || voiceFileName(voice?.mime ?? '');
+      return caption?.trim() || writtenText(file).trim() || attachment?.name || voiceFileName(voice?.mime ?? '');
     })
     .join('\n\n');
 }

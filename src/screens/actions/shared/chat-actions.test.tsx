@@ -1,9 +1,12 @@
-import { act, renderHook } from '@testing-library/react';
+import { act, render, renderHook, screen } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { idOf, keyOf } from '@/basics/numbered-ids.fixture';
 import type { OpenChat } from '@/chat/open-chat';
+import { applyLanguage } from '@/core/i18n/language';
 import type { ChatMessage } from '@/model/messages/message-records';
+import { clipboard } from '@/platform/clipboard.memory';
 import { useChatActions } from './chat-actions';
+import { MessageSelectionToolbar } from './selection-toolbar';
 
 const texts = ['secret', 'Hello'].map(
   (text, place): ChatMessage => ({ id: idOf(place + 1), from: 'peer', text, time: 1, status: 'delivered' }),
@@ -70,4 +73,29 @@ test.each([
   act(() => result.current.open(hello));
   await act(() => result.current.react('👍'));
   expect(result.current.notice).toBe(notice);
+});
+
+test('of what is selected the words are copied, and too many files to forward are called so', async () => {
+  applyLanguage('ru');
+  const photos = Array.from({ length: 5 }, (_, place): ChatMessage => {
+    const attachment = { name: 'a.jpg', mime: 'image/jpeg', bytes: 1, parts: 1, digest: '', kind: 'image' } as const;
+    return { ...hello, id: idOf(place + 3), text: 'Фото', attachment };
+  });
+  const { result } = renderHook(() =>
+    useChatActions({
+      chat: undefined,
+      messages: [...texts, ...photos],
+      isReady: true,
+      focusComposer() {},
+      deletedForAll: '',
+    }),
+  );
+  await act(() => result.current.copy([secret, photos[0]!, hello]));
+  expect(clipboard.text).toBe('secret\n\nHello');
+
+  act(() => result.current.open(photos[0]!));
+  act(() => result.current.choose());
+  for (const photo of photos.slice(1)) act(() => result.current.open(photo));
+  render(<MessageSelectionToolbar actions={result.current} />);
+  await screen.findByText(/не более 4 файлов/);
 });

@@ -4,7 +4,7 @@ import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { isConnectionNotice } from '@/core/i18n/readable-errors';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
-import { withoutPacket } from '@/model/activities/packet-text';
+import { writtenText } from '@/model/activities/packet-text';
 import { type AnyMessage, keyInChat, type MessageRef } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
 import { copyMessageText } from '@/screens/actions/files/copy-files';
@@ -125,6 +125,11 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
       given,
       messages.map(message => ({ message, author: chat?.authorOf(message) ?? '' })),
     );
+  /** Why these can't be forwarded together, in Russian; the empty text when they can. */
+  const forwardRefusal = (given: readonly AnyMessage[]) => {
+    if (given.length && !canForward(given)) return SURPRISE_FORWARD_NOTICE;
+    return canRelayFiles(given) ? '' : FILE_RELAY_LIMIT_NOTICE;
+  };
   const there = () => {
     if (!chat) throw new Error('Диалог не готов.');
     return chat;
@@ -150,6 +155,7 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
       menu !== undefined || deleting !== undefined || forwarding !== undefined || cleanCopy.request !== undefined,
     systemShare,
     canForward,
+    forwardRefusal,
     isStaged,
     /** A message as it is now; nothing once it has left the history. */
     currentOf,
@@ -191,7 +197,7 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
     cancelSelection: useSteadyHandler(() => setSelection(undefined)),
     copy: useSteadyHandler((copied: readonly Message[]) =>
       run(async () => {
-        await copyMessageText(copied.map(({ text }) => withoutPacket(text)).join('\n\n'));
+        await copyMessageText(copied.map(writtenText).filter(Boolean).join('\n\n'));
         setMenu(undefined);
         setNotice(t('Текст скопирован'));
       }, 'Не удалось скопировать текст.'),
@@ -216,8 +222,8 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
     ),
     beginForward: useSteadyHandler((forwarded: readonly AnyMessage[]) => {
       if (!forwarded.length) return;
-      if (!canForward(forwarded)) return setError(t(SURPRISE_FORWARD_NOTICE));
-      if (!canRelayFiles(forwarded)) return setError(t(FILE_RELAY_LIMIT_NOTICE));
+      const refusal = forwardRefusal(forwarded);
+      if (refusal) return setError(t(refusal));
       closeAll();
       setForwarding({ messages: forwarded });
     }),

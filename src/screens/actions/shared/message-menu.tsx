@@ -1,5 +1,6 @@
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { writtenText } from '@/model/activities/packet-text';
 import type { AnyMessage } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
 import { useToolMessage } from '@/screens/message/bubble/tool-message';
@@ -51,10 +52,7 @@ export function MessageMenu<Message extends AnyMessage>({
     disabled: actions.isReadOnly,
     run: () => actions.answerMessage(message),
   });
-  // The text of a video without a caption is but a word for lists.
-  if (attachment?.kind !== 'image' && !(attachment?.kind === 'video' && !attachment.caption)) {
-    rows.push(copy);
-  }
+  if (attachment?.kind !== 'image' && writtenText(message)) rows.push(copy);
   const { value: share, error: shareError = '' } = actions.systemShare;
   if (actions.canForward([message])) {
     rows.push(

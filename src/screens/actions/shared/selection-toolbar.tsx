@@ -1,8 +1,8 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { writtenText } from '@/model/activities/packet-text';
 import type { AnyMessage } from '@/model/messages/message-records';
-import { canRelayFiles } from '@/screens/actions/share/relay-limit';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -16,6 +16,7 @@ export function MessageSelectionToolbar<Message extends AnyMessage>({ actions }:
   useLanguage();
   const { selected, busy, covered, error, cancelSelection } = actions;
   const isDisabled = busy || !selected.length;
+  const refusal = actions.forwardRefusal(selected);
   return (
     <View style={looks.bar}>
       <View style={styles.heading}>
@@ -29,14 +30,14 @@ export function MessageSelectionToolbar<Message extends AnyMessage>({ actions }:
           label={t('Переслать выбранные')}
           title={t('Переслать')}
           icon="forward"
-          disabled={isDisabled || !canRelayFiles(selected) || !actions.canForward(selected)}
+          disabled={isDisabled || refusal !== ''}
           onPress={() => actions.beginForward(selected)}
         />
         <ToolbarButton
           label={t('Копировать выбранные')}
           title={t('Копировать')}
           icon="copy"
-          disabled={isDisabled}
+          disabled={isDisabled || !selected.some(writtenText)}
           onPress={() => void actions.copy(selected)}
         />
         <ToolbarButton
@@ -48,6 +49,11 @@ export function MessageSelectionToolbar<Message extends AnyMessage>({ actions }:
           onPress={() => actions.beginDelete(selected)}
         />
       </View>
+      {refusal !== '' && (
+        <SectionText accessibilityLiveRegion="polite" style={[styles.refusal, { color: colors.muted }]}>
+          {t(refusal)}
+        </SectionText>
+      )}
       {error !== '' && !covered && (
         <TransientNotice accessibilityRole="alert" style={{ color: colors.red }}>
           {error}
@@ -95,6 +101,7 @@ const styles = StyleSheet.create({
   heading: { flexDirection: 'row', alignItems: 'center', justifyContent: 'space-between' },
   count: { fontSize: chatUiSize(16), fontWeight: '600' },
   close: { width: chatUiSize(44), height: chatUiSize(44) },
+  refusal: { paddingTop: chatUiSize(4), fontSize: chatUiSize(13), textAlign: 'center' },
   actions: { flexDirection: 'row', justifyContent: 'space-around' },
   button: { alignItems: 'center', gap: chatUiSize(3), minWidth: chatUiSize(80), paddingVertical: chatUiSize(4) },
 });

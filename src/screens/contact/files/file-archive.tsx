@@ -3,6 +3,7 @@ import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View, type ViewPr
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { FILE_RELAY_LIMIT_NOTICE } from '@/screens/actions/share/relay-limit';
 import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -165,23 +166,30 @@ function SelectionTools({ archive }: { archive: FileArchive }) {
   const { shown, picked, isAllSelected, isBusy, canRelay, perform } = archive;
   const isOff = isBusy || !picked.length;
   return (
-    <View style={styles.tools}>
-      <ArchiveButton icon="select" disabled={isBusy || !shown.length} onPress={archive.selectShown}>
-        {t(isAllSelected ? 'Снять выбор во вкладке' : 'Выбрать всё во вкладке')}
-      </ArchiveButton>
-      <ArchiveButton icon="forward" disabled={isOff || !canRelay} onPress={() => perform('forward', picked)}>
-        {t('Переслать')}
-      </ArchiveButton>
-      <ArchiveButton icon="arrowUp" disabled={isOff || !canRelay} onPress={() => perform('share', picked)}>
-        {t('Поделиться')}
-      </ArchiveButton>
-      <ArchiveButton icon="arrowDown" disabled={isOff} onPress={() => perform('save', picked)}>
-        {t('Сохранить')}
-      </ArchiveButton>
-      <ArchiveButton icon="trash" danger disabled={isOff} onPress={() => archive.askToDelete(picked)}>
-        {t('Удалить')}
-      </ArchiveButton>
-    </View>
+    <>
+      <View style={styles.tools}>
+        <ArchiveButton icon="select" disabled={isBusy || !shown.length} onPress={archive.selectShown}>
+          {t(isAllSelected ? 'Снять выбор во вкладке' : 'Выбрать всё во вкладке')}
+        </ArchiveButton>
+        <ArchiveButton icon="forward" disabled={isOff || !canRelay} onPress={() => perform('forward', picked)}>
+          {t('Переслать')}
+        </ArchiveButton>
+        <ArchiveButton icon="arrowUp" disabled={isOff || !canRelay} onPress={() => perform('share', picked)}>
+          {t('Поделиться')}
+        </ArchiveButton>
+        <ArchiveButton icon="arrowDown" disabled={isOff} onPress={() => perform('save', picked)}>
+          {t('Сохранить')}
+        </ArchiveButton>
+        <ArchiveButton icon="trash" danger disabled={isOff} onPress={() => archive.askToDelete(picked)}>
+          {t('Удалить')}
+        </ArchiveButton>
+      </View>
+      {!canRelay && (
+        <SectionText accessibilityLiveRegion="polite" style={looks.count}>
+          {t(FILE_RELAY_LIMIT_NOTICE)}
+        </SectionText>
+      )}
+    </>
   );
 }
 
