@@ -8,8 +8,8 @@ test.each<[reason: string, duration: number, summary: object]>([
   ['Звонок завершён', 0, { label: 'Звонок завершён' }],
   ['Не удалось начать звонок. Попробуйте снова.', 0, AGAIN],
   ['Не удалось соединить звонок. Попробуйте снова.', 0, AGAIN],
-  ['Не удалось восстановить соединение', 90, AGAIN],
-  ['Связь прервалась. Позвоните еще раз.', 5, AGAIN],
+  ['Не удалось восстановить соединение', 0, AGAIN],
+  ['Связь прервалась. Позвоните еще раз.', 47, { label: 'Звонок завершён', minutes: 1 }],
 ])('%s after %i seconds', (reason, duration, summary) => {
   expect(callHistorySummary(reason, duration)).toEqual(summary);
 });
