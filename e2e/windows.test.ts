@@ -3,7 +3,8 @@ import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { button, press } from './buttons';
 import { messageField } from './chat-steps';
-import { drawPhotos, pick, twoChats } from './picked-files';
+import { openChat } from './home-steps';
+import { drawPhotos, pick } from './picked-files';
 
 const SHEETS = '/?gallery=sheets-and-menus&plain&language=en';
 
@@ -64,8 +65,14 @@ browserTest(
   },
 );
 
-browserTest('on a phone held sideways the last button of everything is on the screen', async stage => {
-  const [anna] = await twoChats(stage);
+browserTest('on a phone held sideways the last button of everything is on the screen', async ({ open }) => {
+  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+  const boris = await open('Boris', { account: true, width: 915, height: 412 });
+  await openChat(anna, 'Boris');
+  await openChat(boris, 'Anna');
+  // Nothing is larger for whoever opens the app so.
+  const letters = (page: Page) => messageField(page).evaluate(field => getComputedStyle(field).fontSize);
+  expect(await letters(boris)).toBe(await letters(anna));
   await pick(anna, await drawPhotos(anna, 1));
   await press(anna, 'Скрыть личное');
   await anna.setViewportSize({ width: 640, height: 280 });

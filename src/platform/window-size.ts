@@ -8,6 +8,12 @@ export function windowSize(): WindowSize {
   return { width, height };
 }
 
+/** Of the window as it is on a phone that is held upright. */
+export function uprightWidth(): number {
+  const screen = Dimensions.get('screen');
+  return Math.min(windowSize().width, screen.width, screen.height);
+}
+
 /** Called after each change. Gives back the function that ends it. */
 export function watchWindowSize(listener: (size: WindowSize) => void): () => void {
   const subscription = Dimensions.addEventListener('change', ({ window: { width, height } }) =>

@@ -1,5 +1,5 @@
 import type { CallAlerts } from '@/calls/state/system-call-host';
-import { windowSize } from '@/platform/window-size';
+import { uprightWidth } from '@/platform/window-size';
 import { androidUiScale } from '@/ui/kit/text/ui-scale';
 import { alertPreferences, loadAlertPreferences } from '@/ui/sounds/alert-preferences';
 import { prepareAndroidRingtone } from '@/ui/sounds/ringing';
@@ -10,5 +10,5 @@ export const callAlerts: CallAlerts = {
   current: alertPreferences,
   load: loadAlertPreferences,
   ringtone: prepareAndroidRingtone,
-  look: () => ({ colors: palette(themePreference()), scale: androidUiScale('android', windowSize().width) }),
+  look: () => ({ colors: palette(themePreference()), scale: androidUiScale('android', uprightWidth()) }),
 };

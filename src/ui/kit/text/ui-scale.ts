@@ -1,4 +1,4 @@
-import { windowSize } from '@/platform/window-size';
+import { uprightWidth } from '@/platform/window-size';
 
 /** The width of window for which all lengths of the interface are written. */
 export const ANDROID_UI_REFERENCE_WIDTH = 440;
@@ -15,10 +15,10 @@ export function createUiSize(platform: string, width: number): (size: number) =>
 }
 
 /**
- * A design length in units of the screen. The window is measured once, at start: constants and style sheets made from
+ * A design length in units of the screen. The window is measured once, at start, as if the phone were held upright: constants and style sheets made from
  * it stay right for the life of the process, and turning the phone rescales nothing.
  */
-export const uiSize = createUiSize('android', windowSize().width);
+export const uiSize = createUiSize('android', uprightWidth());
 
 /** The size of a text that names none. Chats have their own, in `chat-scale`. */
 export const androidDefaultTextStyle = { fontSize: uiSize(14) };
