@@ -1,6 +1,7 @@
 import { createStore as createPlainStore, type UseStore } from 'idb-keyval';
 
 const unfinished = new Set<IDBTransaction>();
+let isLeft = false;
 
 /**
  * Safari keeps a page that people leave for another address, in case they come back, with its transactions as they are: the
@@ -8,6 +9,7 @@ const unfinished = new Set<IDBTransaction>();
  */
 function letGo({ persisted }: PageTransitionEvent): void {
   if (!persisted) return;
+  isLeft = true;
   for (const transaction of unfinished) {
     try {
       transaction.abort();
@@ -29,6 +31,8 @@ export function createStore(database: string, table: string): UseStore {
       const end = () => unfinished.delete(transaction);
       transaction.addEventListener('complete', end);
       transaction.addEventListener('abort', end);
+      // What a page writes as it goes ends by itself.
+      if (isLeft && mode === 'readonly') transaction.abort();
       return work(values);
     });
 }
