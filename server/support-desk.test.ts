@@ -60,7 +60,8 @@ it('a request is answered once, for what was read of it', async () => {
   ]);
   const { items, lastIncoming: through } = await thread();
   expect(items).toMatchObject([{ direction: 'in', text: 'Help!', answered: false, attachments: [] }]);
-  await write('text', { text: 'Still there?' });
+  const replyTo = { id: randomHex(32), author: support.publicKey, text: 'Which phone?' };
+  await write('text', { text: 'Still there?', replyTo });
   expect(await talks()).toMatchObject([{ pending: 2 }]);
 
   const answer = { recipient: anna.key, text: 'Here we are', id: randomHex(32), through };
@@ -70,7 +71,7 @@ it('a request is answered once, for what was read of it', async () => {
   expect(await talks()).toMatchObject([{ pending: 1 }]);
   expect((await thread()).items).toMatchObject([
     { answered: true },
-    { answered: false },
+    { answered: false, text: 'Still there?', quoted: 'Which phone?' },
     { direction: 'out', text: 'Here we are', actor: zoya.login },
   ]);
 });

@@ -1,7 +1,7 @@
 import { isHex, isIntegerWithin, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
 import { ORDINARY_VIDEO_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { plainFileName } from '@/core/formats/plain-name';
-import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
+import { MESSAGE_TEXT_LIMIT, REPLY_TEXT_LIMIT } from '@/model/messages/message-records';
 import type { BoxBytes } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import type { Server } from '../ground/server';
@@ -26,6 +26,8 @@ type Attached = {
 
 type Content = {
   readonly text: string;
+  /** The beginning of what it answers. */
+  readonly quoted?: string;
   readonly attached?: Attached;
 };
 
@@ -65,8 +67,9 @@ export function takeRequests(server: Server, support: SupportAccount): void {
   for (const { sender, id, kind, ...sealed } of readInbox(server, support.key)) {
     const box = { nonce: Buffer.from(sealed.nonce, 'hex'), ciphertext: Buffer.from(sealed.ciphertext, 'hex') };
     const packet = kind === 'message' ? support.open(sender, box) : undefined;
-    const content = packet?.id === id ? readContent(packet) : undefined;
-    if (packet && content) {
+    const said = packet?.id === id ? readContent(packet) : undefined;
+    if (packet && said) {
+      const content = { ...said, ...quotedBy(packet) };
       const time = isIntegerWithin(packet.time, 1, server.now()) ? packet.time : server.now();
       keep(server, sender, { id, time, content }, packet.type === 'voice' ? box : undefined);
     }
@@ -85,6 +88,11 @@ function deletedBy({ data: { messageDeletion } }: Packet): readonly string[] {
 /** Its author has taken a request back: no administrator reads it any more. */
 export function forgetRequest({ sql }: Server, person: string, id: string): void {
   sql('DELETE FROM support_messages WHERE person = ? AND id = ? AND administrator IS NULL').run(person, id);
+}
+
+function quotedBy({ data: { replyTo } }: Packet): Pick<Content, 'quoted'> {
+  const text = isRecord(replyTo) ? replyTo.text : undefined;
+  return isTextWithin(text, 1, REPLY_TEXT_LIMIT) ? { quoted: text } : {};
 }
 
 /** What people read of a message. Receipts, reactions and the like say nothing to the support. */
@@ -196,13 +204,14 @@ export function readTalk(server: Server, person: string, before: number): object
 
 function messageOf(server: Server, row: Row, names: { name: string; login: string }): object {
   const { seq, time, administrator, answered } = row;
-  const { text, attached } = contentOf(server, row);
+  const { text, quoted, attached } = contentOf(server, row);
   return {
     seq,
     direction: administrator === null ? 'in' : 'out',
     ...names,
     time,
     text,
+    ...(quoted && { quoted }),
     attachments: attached ? [{ part: 0, ...attached }] : [],
     ...(administrator === null ? { answered: answered === 1 } : { actor: publishedName(server, administrator) }),
   };

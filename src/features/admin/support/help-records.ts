@@ -33,6 +33,8 @@ export type AdminHelpMessage = {
   readonly login: string;
   readonly time: number;
   readonly text: string;
+  /** The beginning of what it answers; empty when it isn't a reply. */
+  readonly quoted: string;
   readonly attachments: readonly AdminHelpAttachment[];
   /** Who has answered. */
   readonly actor: string;
@@ -100,7 +102,7 @@ export function parseHelpThread(value: unknown): AdminHelpThread {
 }
 
 function parseMessage(value: unknown): AdminHelpMessage {
-  const { seq, direction, name, login, time, text, attachments, actor, answered } = record(value);
+  const { seq, direction, name, login, time, text, quoted, attachments, actor, answered } = record(value);
   return {
     seq: integer(seq, 0),
     isAnswer: direction === 'out',
@@ -108,6 +110,7 @@ function parseMessage(value: unknown): AdminHelpMessage {
     login: textOf(login),
     time: integer(time, 0),
     text: textOf(text),
+    quoted: textOf(quoted),
     attachments: attachments === undefined ? [] : list(attachments, parseAttachment),
     actor: textOf(actor),
     answered: answered === true,

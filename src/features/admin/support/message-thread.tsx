@@ -1,11 +1,12 @@
 import { Fragment, memo } from 'react';
-import { View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { usePart } from '@/basics/use-part';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { WrittenText } from '../form/written-text';
@@ -47,7 +48,7 @@ const MessageCard = memo(function MessageCard({ mailbox, message, person }: Mess
   useLanguage();
   useThemePreference();
   const { download, missed } = usePart(mailbox, state => ({ download: state.download, missed: state.missed }));
-  const { seq, isAnswer, name, login, time, text, attachments, actor, answered } = message;
+  const { seq, isAnswer, name, login, time, text, quoted, attachments, actor, answered } = message;
   // Whoever calls themselves “support” must not look like it.
   const look = isAnswer && { backgroundColor: colors.blueLight };
   const status = isAnswer ? t('Ответил: {0}', [actor || '—']) : t(answered ? 'Ответ отправлен' : 'Ожидает ответа');
@@ -57,6 +58,11 @@ const MessageCard = memo(function MessageCard({ mailbox, message, person }: Mess
         <SectionText style={g.label}>{isAnswer ? t('Служба поддержки') : name || login || person}</SectionText>
         <SectionText style={g.small}>{shortTime(time)}</SectionText>
       </View>
+      {quoted !== '' && (
+        <SectionText numberOfLines={3} style={[g.small, styles.quoted, { borderColor: colors.line }]}>
+          {quoted}
+        </SectionText>
+      )}
       {text !== '' && <WrittenText text={text} />}
       {attachments.map(attachment => {
         const file = downloadOf(seq, attachment.part);
@@ -84,3 +90,5 @@ const MessageCard = memo(function MessageCard({ mailbox, message, person }: Mess
     </View>
   );
 });
+
+const styles = StyleSheet.create({ quoted: { paddingLeft: uiSize(8), borderLeftWidth: 3 } });
