@@ -235,3 +235,26 @@ test('somebody who was met anew stays with their chat when the other phone had s
   expect((await listContacts()).map(({ name }) => name)).toEqual(['Борис']);
   expect(await keyValueStore.getItem(history)).toBe('messages');
 });
+
+test('somebody who was met anew stays although the other phone saves their removal before this one has asked the server', async () => {
+  const { login } = await register(server);
+  const first = await takePhone();
+  await signIn(login, PASSWORD);
+  await paired(before, true, 1);
+  await saveSharedContact(met(before));
+  await syncAccount();
+  await paired(before, false, 2);
+
+  const second = await takePhone(first);
+  await meetAnew();
+  await expect(syncAccount()).rejects.toThrow('Копия аккаунта уже обновлена другим устройством.');
+  await signIn(login, PASSWORD);
+
+  const third = await takePhone(second);
+  await syncAccount();
+
+  await takePhone(third);
+  await signIn(login, PASSWORD);
+  await paired(anew, true, 3);
+  expect((await listContacts()).map(({ name }) => name)).toEqual(['Борис']);
+});

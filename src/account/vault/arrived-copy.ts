@@ -3,6 +3,7 @@ import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { keptSettingsKey } from '@/core/crypto/profile/stored-keys';
 import { parseSettings } from '@/core/formats/account-settings';
+import { loadPairStates, pairState } from '@/core/storage/history/pair-state';
 import { changeContacts } from '@/model/contacts/contact-list';
 import { type Contact, checkContacts } from '@/model/contacts/contact-record';
 import { joinContacts } from '@/model/contacts/joined-contacts';
@@ -21,8 +22,13 @@ export async function joinArrivedCopy(): Promise<void> {
   const identity = await getIdentity();
   const { arrived, ...record } = account;
   const copies = await readCommonCopies(identity);
+  await loadPairStates(identity.publicKey);
+  const isMetAnew = ({ publicKey, pairEpoch }: Contact) => {
+    const state = pairState(identity.publicKey, publicKey);
+    return state?.active === true && state.epoch !== pairEpoch;
+  };
   await changeContacts(identity, contacts => {
-    const joined = joinContacts(contacts, arrived.contacts, copies);
+    const joined = joinContacts(contacts, arrived.contacts, copies, isMetAnew);
     return JSON.stringify(joined) === JSON.stringify(contacts) ? contacts : joined;
   });
 

@@ -7,11 +7,13 @@ const UNSET: UnknownRecord = { favorite: false, note: '', phone: '', birthday: '
 /**
  * One list of two that a person's phones have of the same contacts. `copies` are the lists that both phones once had, the
  * oldest first: what stands in one of them gives way to what is newer. Pictures that the user chose stay on their phone.
+ * `isMetAnew`: this phone knows a newer pairing than an own entry names, which an earlier list has brought.
  */
 export function joinContacts(
   here: readonly Contact[],
   there: readonly Contact[],
   copies: readonly (readonly Contact[])[],
+  isMetAnew: (contact: Contact) => boolean = () => false,
 ): Contact[] {
   const own = byKey(here);
   const others = byKey(there);
@@ -19,7 +21,7 @@ export function joinContacts(
   // Whoever was removed and met anew has another pairing than in the copies.
   const isRemoved = ({ publicKey, pairEpoch }: Contact) =>
     known.length > 0 && known.every(copy => copy.has(publicKey) && copy.get(publicKey)!.pairEpoch === pairEpoch);
-  const added = here.filter(contact => !others.has(contact.publicKey) && !isRemoved(contact));
+  const added = here.filter(contact => !others.has(contact.publicKey) && (!isRemoved(contact) || isMetAnew(contact)));
   const shared = there.flatMap(contact => {
     const { publicKey } = contact;
     const same = own.get(publicKey);
