@@ -5,7 +5,7 @@ import { statusOf } from '@/net/api/client/request-errors';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import { LONGEST_PAUSE_MS, laneOf } from '../../message-send-queue';
 import { endPauses } from '../../network-return';
-import { errorText, GroupAudienceChangedError } from '../conversation/errors';
+import { AUDIENCE_CHANGED, errorText, GroupAudienceChangedError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupHistoryRecord } from '../conversation/history-record';
 import { audienceOf } from './reservations';
@@ -107,10 +107,12 @@ async function addressAnew(chat: GroupConversation, message: GroupMessage): Prom
   chat.kickPending();
 }
 
-/** Nobody can do anything about a message that is deleted, or has left after all. */
+/** Nobody can do anything about a message that is deleted, or has left after all, nor about people who have. */
 function takeFailureBack(chat: GroupConversation): void {
   const last = told.get(chat);
-  if (!last || isStillWaiting(chat, last.id)) return;
+  if (!last) return;
+  const isAsked = last.text !== AUDIENCE_CHANGED || writtenForOthers(chat).length > 0;
+  if (isAsked && isStillWaiting(chat, last.id)) return;
   told.delete(chat);
   if (chat.error !== last.text) return;
   chat.error = '';

@@ -192,8 +192,8 @@ test('nobody is asked about people who have left again', async () => {
   server.groups = [{ ...groupOf([anna, boris, clara, dora]), revision: 2 }];
   await expect(chat.sendText('Hello')).rejects.toThrow(AUDIENCE_CHANGED);
   server.groups = [{ ...group, revision: 3 }];
-  await hub.syncGroups();
-  expect(chat.outgoingError(chat.messages[0]!.id)).toBe('Не доставлено');
+  await hub.refresh(true);
+  expect([chat.outgoingError(chat.messages[0]!.id), chat.error]).toEqual(['Не доставлено', '']);
 });
 
 test('a text of the composer shows before anything is written, and comes back when the app was killed', async () => {
