@@ -21,11 +21,11 @@ export const outgoingPlacesOperations = {
     return queue;
   },
 
-  /** Takes the place of a new message. `preset` is for a send that has its id already, and perhaps its time. */
+  /** Takes the place of a new message. `preset` is for a send that has its id or its time already. */
   reserveOutgoingLane(
     this: Conversation,
     lane: SendLane,
-    preset?: { readonly id: string; readonly time?: number },
+    preset?: { readonly id?: string; readonly time?: number },
   ): OutgoingIntent {
     this.assertOpen();
     const queue = this.outgoingQueue();

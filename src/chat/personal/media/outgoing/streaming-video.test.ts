@@ -95,7 +95,8 @@ test('a video that begins anew after a restart is never lost: its old message st
   device.beforeKey = async () => {};
   relay.onUpload = async () => {};
   await chat.retry(old.id);
-  expect(shown.messages).toMatchObject([{ status: 'queued', text: 'The lake' }]);
+  // What was written after it stays there.
+  expect(shown.messages).toMatchObject([{ status: 'queued', text: 'The lake', time: old.time }]);
   expect(shown.messages[0]!.id).not.toBe(old.id);
   await eventually(() => expect(server.revoked).toContain(old.id));
   expect(device.removed).toEqual([]);
@@ -191,7 +192,8 @@ test('a video that broke off goes on by itself, also after a restart, unless the
   await chat.closeAndWait();
   const { chat: next } = await startVideoChat(server, device);
   next.flushOutbox();
-  await eventually(() => expect(next.messages.at(-1)).toMatchObject({ status: 'queued', mediaV2: { state: 'final' } }));
+  const sent = [{ status: 'queued', mediaV2: { state: 'final' } }];
+  await eventually(() => expect(next.messages.filter(({ deleted }) => !deleted)).toMatchObject(sent));
 });
 
 test('a video whose source is gone after a restart says so', async () => {

@@ -1,6 +1,7 @@
 import { attachmentLabel } from '@/core/formats/attachment';
 import type { AttachmentDelivery } from '@/core/formats/progressive-preview';
 import { markStreamedVideo, unmarkStreamedVideo } from '@/core/storage/media/streamed-video-marks';
+import { findMessage } from '@/model/messages/history-merge';
 import { assertStreamable, parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
 import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
@@ -36,7 +37,7 @@ export type StreamingVideoRequest = {
   readonly signal?: AbortSignal;
   /** The message is in the history. */
   saved?(id: string): void;
-  /** An own message that this one takes the place of. It is deleted for both sides once this one is stored, not before. */
+  /** An own message that this one takes the place of, with its time. It is deleted for both sides once this one is stored, not before. */
   readonly replaces?: string;
 };
 
@@ -55,7 +56,8 @@ export const streamingVideoOperations = {
     const options = parseMessageOptions(request.options ?? {}, [identity.publicKey, peer]);
     assertStreamable(options);
     const { signal = this.historySignal(), replaces } = request;
-    const claim = this.claimOutgoing('media');
+    const replaced = replaces === undefined ? undefined : findMessage(this.messages, { id: replaces, from: 'me' });
+    const claim = this.claimOutgoing('media', this.reserveOutgoingLane('media', replaced && { time: replaced.time }));
     return this.outgoingVideos.attempt(claim.intent.id, async () => {
       const video = await storeVideo(this, runtime, { ...request, options, signal }, claim);
       request.saved?.(video.id);
