@@ -13,7 +13,7 @@ import { entryLock, guardEntry, unlockEntry } from '../entry-lock/entry-lock';
 import { useNativeNotificationOpen } from './notification-open';
 import { waitingChat } from './waiting-chat';
 
-const groups = vi.hoisted(() => ({ hub: { groups: [] as object[] }, tell: () => {} }));
+const groups = vi.hoisted(() => ({ hub: { groups: [] as object[], conversations: new Map() }, tell: () => {} }));
 vi.mock('@/chat/groups/runtime/group-runtime', () => ({
   attachGroupRuntime(listener: (news: object) => void) {
     groups.tell = () => listener({ hub: groups.hub, error: '' });
