@@ -169,6 +169,26 @@ it('nothing waits for ever for a device that nobody uses any more, but the last 
   expect(await phone.look()).toEqual([]);
 });
 
+it('a person who names thousands of devices holds up nobody', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'rivu-'));
+  const settings = { folder, development: true, log: () => {} };
+  const before = await startServer(settings);
+  const nina = await registeredPerson('nina', before);
+  await before.close();
+  const database = openDatabase(folder);
+  const name = database.prepare('INSERT INTO inbox_devices (owner, installation, seen) VALUES (?, ?, 1)');
+  database.transaction(() => {
+    for (let named = 0; named < 20_000; named++) name.run(nina.key, randomHex(32));
+  })();
+  database.close();
+
+  const after = await startServer(settings);
+  // Without an index of its own, clearing up would now take minutes.
+  vi.advanceTimersByTime(10_000);
+  await after.close();
+  rmSync(folder, { recursive: true });
+});
+
 it('whoever was away for weeks still hears that a letter was taken back', async () => {
   const letter = { owner: anna.key, peer: boris.key, id: randomHex(32) };
   await anna.post('/api/social/support/create', { ...letter, pairEpoch: epoch });

@@ -20,6 +20,7 @@ export const lateEnvelopeTables = `
     UNIQUE (owner, installation)
   ) STRICT;
   CREATE INDEX IF NOT EXISTS inbox_devices_by_sight ON inbox_devices (seen);
+  CREATE INDEX IF NOT EXISTS inbox_devices_by_owner ON inbox_devices (owner, seen);
   CREATE TABLE IF NOT EXISTS late_envelopes (
     device INTEGER NOT NULL REFERENCES inbox_devices ON DELETE CASCADE,
     sender TEXT NOT NULL,
