@@ -89,21 +89,20 @@ it('what somebody takes back is no longer there for the administrators, whether 
   expect(await talks()).toMatchObject([{ pending: 1 }]);
 });
 
-/** Announces a file of so many bytes, and sends its parts. */
-async function sendFile(bytes: number, parts: readonly Buffer[]) {
+/** Announces a file of so many bytes. */
+async function announceFile(bytes: number, parts: number) {
   const id = randomHex(32);
-  const attachment = { name: 'log.txt', mime: 'text/plain', bytes, parts: parts.length, kind: 'file' };
+  const attachment = { name: 'log.txt', mime: 'text/plain', bytes, parts, kind: 'file' };
   const { publicKey: recipient, pairEpoch } = support;
-  const header = sealed(id, 'attachment', { attachment });
-  await anna.post('/api/files/start', { recipient, pairEpoch, id, bytes, parts: parts.length, ...header });
-  await anna.post('/api/envelope', {
-    recipient,
-    pairEpoch,
-    id,
-    kind: 'message',
-    contentType: 'attachment',
-    ...header,
-  });
+  const header = { recipient, pairEpoch, id, ...sealed(id, 'attachment', { attachment }) };
+  const { status } = await anna.post('/api/files/start', { ...header, bytes, parts, mediaKind: 'video' });
+  if (status === 200) await anna.post('/api/envelope', { ...header, kind: 'message', contentType: 'attachment' });
+  return { id, status };
+}
+
+/** Announces a file, and sends its parts. */
+async function sendFile(bytes: number, parts: readonly Buffer[]) {
+  const { id } = await announceFile(bytes, parts.length);
   const { seq, attachments } = (await thread()).items.at(-1);
   expect(attachments).toEqual([{ part: 0, name: 'log.txt', bytes }]);
   // It is still on its way.
@@ -130,6 +129,17 @@ it('a file is read from its sealed parts, a recording from its message', async (
   await write('voice', { voice: { mime: 'audio/mp4', duration: 5, bytes: 3, base64: 'QUJD' } });
   const recording = (await thread()).items.at(-1);
   expect((await read(recording.seq)).body).toEqual({ name: 'voice.m4a', base64: 'QUJD' });
+});
+
+it('a file goes with its request, and until then counts for whoever has sent it', async () => {
+  const announceFilm = () => announceFile(100 * 2 ** 20, 400);
+  const { id } = await announceFilm();
+  for (let sent = 1; sent < 40; sent++) await announceFilm();
+  await thread();
+  expect(await announceFilm()).toMatchObject({ status: 429 });
+  await write('receipt', { messageDeletion: { v: 1, ids: [id] } });
+  await thread();
+  expect(await announceFilm()).toMatchObject({ status: 200 });
 });
 
 it('what a changed app writes keeps nobody else waiting', async () => {

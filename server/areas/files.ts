@@ -30,9 +30,9 @@ import {
   storedParts,
 } from '../records/file-parts';
 import {
+  countsForSender,
   envelopeState,
   idTaken,
-  isUntaken,
   LONGEST_CIPHERTEXT,
   postEnvelope,
   RETENTION_MS,
@@ -183,7 +183,7 @@ function startFile(server: Server, sender: string, { body }: Request): unknown {
     requireDiskRoom(server, header.ciphertext.length);
     const waiting = sql<{ bytes: number }>(
       `SELECT total(parts * ${FILE_PART_BYTES} + length(ciphertext)) AS bytes FROM files
-       WHERE sender = ? AND recipient = ? AND state = 'open' AND ${isUntaken('files')}`,
+       WHERE sender = ? AND recipient = ? AND state = 'open' AND ${countsForSender('files')}`,
     ).get(sender, recipient)!;
     if (waiting.bytes + parts * FILE_PART_BYTES + header.ciphertext.length > MOST_WAITING_BYTES) {
       throw tooMuchWaiting();

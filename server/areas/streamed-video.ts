@@ -4,9 +4,9 @@ import { digest } from '../ground/secret';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
 import { endsWithEnvelope } from '../records/envelope-content';
 import {
+  countsForSender,
   envelopeState,
   idTaken,
-  isUntaken,
   postEnvelope,
   tooMuchWaiting,
   WAITING_MS,
@@ -186,7 +186,7 @@ function startVideo(server: Server, sender: string, start: Start): unknown {
   if (!video && envelope !== 'taken') {
     const waiting = sql<{ bytes: number }>(
       `SELECT total(reserved_bytes) AS bytes FROM videos
-       WHERE sender = ? AND recipient = ? AND state IN ('open', 'final') AND ${isUntaken('videos')}`,
+       WHERE sender = ? AND recipient = ? AND state IN ('open', 'final') AND ${countsForSender('videos')}`,
     ).get(sender, recipient)!;
     if (waiting.bytes + start.reservedBytes > MOST_WAITING_BYTES) throw tooMuchWaiting();
     sql(

@@ -233,9 +233,10 @@ export function envelopeState(
   return held && (['waiting', 'taken', 'withdrawn'] as const)[held.state];
 }
 
-/** SQL for the rows of `table` that nobody has taken, of files or videos: what one device has waits at nobody's expense. */
-export const isUntaken = (table: string) => `NOT EXISTS (SELECT 1 FROM envelopes AS taken WHERE state = ${TAKEN}
-  AND taken.recipient = ${table}.recipient AND taken.sender = ${table}.sender AND taken.id = ${table}.id)`;
+/** SQL for the rows of `table`, files or videos, that count for their sender. What waits for a person's other devices alone doesn't. */
+export const countsForSender = (table: string) => `NOT EXISTS (SELECT 1 FROM envelopes AS taken
+  WHERE taken.recipient = ${table}.recipient AND taken.sender = ${table}.sender AND taken.id = ${table}.id
+    AND EXISTS (SELECT 1 FROM late_envelopes WHERE late_envelopes.seq = taken.seq))`;
 
 export function dropEnvelopesBetween({ sql }: Server, one: string, other: string): void {
   const drop = sql(`DELETE FROM envelopes WHERE recipient = ? AND sender = ? AND state = ${WAITING}`);

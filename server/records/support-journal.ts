@@ -41,7 +41,10 @@ type Row = {
   readonly answered: 0 | 1;
 };
 
-/** What people read and write in it is sealed: a copy of the database alone tells nothing. */
+/**
+ * What people read and write in it is sealed: a copy of the database alone tells nothing. A file goes with its request, however
+ * that goes: nobody could ask for it any more.
+ */
 export const supportJournalTables = `
   CREATE TABLE IF NOT EXISTS support_messages (
     seq INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -58,7 +61,10 @@ export const supportJournalTables = `
   ) STRICT;
   CREATE INDEX IF NOT EXISTS support_talks ON support_messages (person, seq, answered, expires);
   CREATE INDEX IF NOT EXISTS unanswered_requests ON support_messages (person, seq) WHERE answered = 0;
-  CREATE INDEX IF NOT EXISTS support_messages_by_expiry ON support_messages (expires);`;
+  CREATE INDEX IF NOT EXISTS support_messages_by_expiry ON support_messages (expires);
+  CREATE TRIGGER IF NOT EXISTS drop_file_of_request AFTER DELETE ON support_messages WHEN OLD.administrator IS NULL BEGIN
+    DELETE FROM files WHERE sender = OLD.person AND id = OLD.id;
+  END;`;
 
 const ROW = 'SELECT seq, id, time, content, administrator, answered FROM support_messages';
 
@@ -76,6 +82,7 @@ export function takeRequests(server: Server, support: SupportAccount): void {
     for (const deleted of packet ? deletedBy(packet) : []) forgetRequest(server, sender, deleted);
     // The sealed parts of a file stay where they are, until somebody wants to see it.
     takeEnvelope(server, support.key, sender, id);
+    if (!said) server.follow.finished(support.key, sender, id);
   }
 }
 
