@@ -43,6 +43,8 @@ const KINDS = ['text', 'voice', 'attachment', 'receipt', 'reaction'];
 const LONGEST_PAYLOAD = 1_400_000;
 const LONGEST_CAPSULE = 8192;
 const MOST_CAPSULES = 2000;
+/** It looks at everything that would end within days. */
+const LOOK_MS = 12 * 60 * 60_000;
 const HIGHEST_SEQ = Number.MAX_SAFE_INTEGER;
 
 /** Messages of common chats, from their sending to the last device that reads them. */
@@ -51,6 +53,7 @@ export const groupHistory: Area = {
   expiring: ['group_messages'],
   open(server) {
     const { sql } = server;
+    let nextLook = 0;
 
     return {
       routes: {
@@ -125,7 +128,11 @@ export const groupHistory: Area = {
           };
         }),
       },
-      upkeep: () => keepWaitingTexts(server),
+      upkeep() {
+        if (server.now() < nextLook) return;
+        keepWaitingTexts(server);
+        nextLook = server.now() + LOOK_MS;
+      },
     };
   },
 };
