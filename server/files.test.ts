@@ -94,6 +94,18 @@ it('a file that is taken back can neither be read nor sent again', async () => {
   }
 });
 
+it('what somebody sends who is blocked is kept for nobody, and they do not notice', async () => {
+  const { file, address, start } = newFile();
+  await boris.post('/api/blocks', { peer: anna.key, blocked: true });
+  await start();
+  expect((await anna.post('/api/files/announce', { id: file.id })).status).toBe(200);
+  expect((await anna.post('/api/files/part', { id: file.id, part: 0, ...someBox() })).status).toBe(200);
+  const message = { ...file, kind: 'message', contentType: 'attachment' };
+  expect((await anna.post('/api/envelope', message)).status).toBe(200);
+  await boris.post('/api/blocks', { peer: anna.key, blocked: false });
+  expect((await boris.get(`/api/files/status?${address}`)).status).toBe(410);
+});
+
 it('takes only what was declared', async () => {
   const { file, start } = newFile();
   const large = 20_971_521;

@@ -115,6 +115,16 @@ it('a video that its sender takes back is gone', async () => {
   }
 });
 
+it('a video of somebody who is blocked is kept for nobody once it is whole', async () => {
+  const video = newVideo();
+  await register(boris);
+  await boris.post('/api/blocks', { peer: anna.key, blocked: true });
+  await video.start();
+  await video.upload(segment(0));
+  expect((await video.finalize(1)).body).toEqual({ ok: true, ready: true });
+  expect((await video.status()).status).toBe(410);
+});
+
 it('takes only what was reserved, and shows it to the two alone', async () => {
   await register(boris);
   const video = newVideo();

@@ -5,6 +5,7 @@ import {
   acknowledgeEnvelope,
   dropEnvelopesBetween,
   dropLateEnvelope,
+  dropUnwanted,
   forgetSilentDevice,
   inboxTables,
   LONGEST_CIPHERTEXT,
@@ -40,7 +41,8 @@ export const envelopes: Area = {
         } as const;
         requirePair(server, caller.key, recipient, body.pairEpoch);
         // The sender isn't told of the block.
-        if (!hasBlocked(server, recipient, caller.key)) postEnvelope(server, post);
+        if (hasBlocked(server, recipient, caller.key)) dropUnwanted(server, recipient, caller.key, post.id);
+        else postEnvelope(server, post);
         if (kind === 'message' && body.contentType === 'text') countTraffic(server, 'text', post.box.ciphertext.length);
         return OK;
       }),

@@ -5,6 +5,7 @@ import { type Area, forPeople, OK, type Request, type Server } from '../ground/s
 import { endsWithEnvelope } from '../records/envelope-content';
 import {
   countsForSender,
+  dropUnwanted,
   envelopeState,
   idTaken,
   postEnvelope,
@@ -110,9 +111,12 @@ export const streamedVideo: Area = {
           TAKES_SEGMENTS,
         ),
 
-        'POST /api/media-v2/finalize': forPeople(({ body }, caller) =>
-          finishVideo(server, TABLES, requireOwnVideo(server, caller.key, readId(body.id)), body),
-        ),
+        'POST /api/media-v2/finalize': forPeople(({ body }, caller) => {
+          const video = requireOwnVideo(server, caller.key, readId(body.id));
+          const reply = finishVideo(server, TABLES, video, body);
+          dropUnwanted(server, video.recipient, caller.key, video.id);
+          return reply;
+        }),
 
         // Nobody knows whether the answer arrives: the same again is fine.
         'POST /api/media-v2/cancel': forPeople(({ body }, caller) => {

@@ -233,6 +233,13 @@ export function envelopeState(
   return held && (['waiting', 'taken', 'withdrawn'] as const)[held.state];
 }
 
+/**
+ * Somebody has sent the whole of what never came into the inbox, since they are blocked: nobody will fetch it. They aren't told.
+ */
+export function dropUnwanted(server: Server, recipient: string, sender: string, id: string): void {
+  if (!findEnvelope(server, recipient, sender, id)) server.follow.finished(recipient, sender, id);
+}
+
 /** SQL for the rows of `table`, files or videos, that count for their sender. What waits for a person's other devices alone doesn't. */
 export const countsForSender = (table: string) => `NOT EXISTS (SELECT 1 FROM envelopes AS taken
   WHERE taken.recipient = ${table}.recipient AND taken.sender = ${table}.sender AND taken.id = ${table}.id
