@@ -196,6 +196,14 @@ test('a confirmed call completes the form, and another language asks for consent
   screen.getByText('Номер телефона подтвержден');
   expect(screen.queryByText('Проверьте отмеченные поля.')).toBeNull();
 
+  // Whoever goes back from the recovery key corrects their name, and needs no other call.
+  await press('Создать аккаунт');
+  await press('Назад');
+  type('Ваше имя', 'Вера Ивановна');
+  expect(screen.getByLabelText<HTMLInputElement>('Ваше имя').value).toBe('Вера Ивановна');
+  screen.getByText('Номер телефона подтвержден');
+  expect(screen.getByRole('button', { name: 'Создать аккаунт' }).getAttribute('aria-disabled')).not.toBe('true');
+
   engine.loadLegal.mockRejectedValue(new Error('Не удалось загрузить документы.'));
   await act(async () => applyLanguage('en'));
   await press('Email me a code');

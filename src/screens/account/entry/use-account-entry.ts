@@ -143,8 +143,8 @@ export function useAccountEntry(signedOut: boolean) {
 
   /** From the recovery key, to what was typed and confirmed before. */
   const returnToForm = () => {
+    call.unlock();
     setMode('create');
-    say('');
   };
 
   const passes = (scope: FormScope) => {
@@ -226,7 +226,10 @@ export function useAccountEntry(signedOut: boolean) {
       if (mode === 'forgot') choose('login');
       else if (mode !== 'recovery-key') leaveTo('choose');
       else if (isExisting) sessionChanged();
-      else returnToForm();
+      else {
+        returnToForm();
+        say('');
+      }
     },
     texts,
     edit(field: FormText, text: string) {
@@ -279,7 +282,10 @@ export function useAccountEntry(signedOut: boolean) {
     create(isConfirmed = false) {
       if (isBusy || isOnCall) return;
       // While the key was on the screen, the proof of the phone may have run out.
-      if (!passes('create')) return setMode('create');
+      if (!passes('create')) {
+        if (mode === 'recovery-key') returnToForm();
+        return;
+      }
       void run(async () => {
         try {
           await withConsent(() => create(isConfirmed));

@@ -23,6 +23,8 @@ export function useCallVerification(binding: string) {
       const isIssued = lock.current.isIssued || state === 'issued';
       change(state !== 'failed' || isIssued, isIssued);
     },
+    /** The form can be changed again. The proof stays, for as long as its values do. */
+    unlock: () => change(false, false),
     release() {
       change(false, false);
       setProof({ binding: '', token: '' });
