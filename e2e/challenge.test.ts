@@ -65,7 +65,12 @@ browserTest(
     await answer(boris, photo!);
     await answer(vera, smile);
     await anna.getByText('Шаг 3').waitFor();
-    await prepareAnswer(gleb, photo!);
+    await gleb.getByTestId('challenge-root-card').getByText('Принять челендж').click();
+    await press(gleb, 'challenge-take');
+    await press(gleb, 'activity-updates');
+    await gleb.getByTestId('activity-updates-panel').getByText('Ответили 3 из 4').waitFor();
+    await press(gleb, 'activity-close-updates');
+    await choose(gleb, 'Из галереи', photo!);
     await gleb.getByTestId('challenge-comment').fill('Almost');
     await end(anna);
     await gleb.getByText('Челендж уже завершён').waitFor();

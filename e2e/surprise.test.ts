@@ -53,13 +53,23 @@ browserTest(
     await clara.getByTestId('experiment-claim-2').click();
     await clara.getByTestId('experiment-ready').waitFor();
 
-    // Whoever leaves frees what they had taken, and the event goes on.
+    // Whoever leaves frees what they had taken, also when they come back, and the event goes on.
     await button(clara, 'К событиям').click();
     await button(clara, 'Настройки чата').click();
     await button(clara, 'Выйти из чата').click();
     await button(clara, 'Подтвердить').click();
+    await button(anna, 'К событиям').click();
+    await button(anna, 'Настройки чата').click();
+    await button(anna, 'Добавить').click();
+    await anna.getByRole('checkbox', { name: 'Clara' }).click();
+    await button(anna, 'Добавить').click();
+    await button(clara, 'Принять').click();
+    await button(anna, 'Меню участника Clara').waitFor();
+    await button(anna, 'Закрыть').last().click();
+    await button(anna, 'Открыть').click();
     await anna.getByTestId('experiment-claim-2').click();
     await boris.getByTestId('experiment-ready').waitFor();
+    expect(await clara.getByText(/RIVU/).count()).toBe(0);
     expect(await dora.getByText(/Party|Birthday/).count()).toBe(0);
   },
   // What a phone was asking for just when somebody left the group.

@@ -96,7 +96,7 @@ function stateOf({ tasks, uncertain, resolved, done, total }: SurpriseSummary): 
 
 const styles = StyleSheet.create({
   card: { minWidth: 188, width: '100%' },
-  tasks: { maxHeight: 200 },
+  tasks: { maxHeight: 188 },
   foot: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', justifyContent: 'flex-end', gap: 9 },
   organizer: { flexShrink: 1, textAlign: 'right' },
 });
