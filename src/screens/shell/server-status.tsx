@@ -17,7 +17,7 @@ const texts: { [state in ServerState]?: string } = {
   online: 'Сервер доступен',
   unconfigured: 'Этот телефон ещё не подключён',
   offline: 'Нет связи с сервером · пробуем снова',
-  deleted: 'Аккаунт удалён',
+  deleted: 'Ваш аккаунт удалён',
 };
 
 type ServerStatusProps = { compact?: boolean; onHeader?: boolean; textSize?: number };

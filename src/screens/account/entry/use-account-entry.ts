@@ -83,7 +83,7 @@ export function useAccountEntry(signedOut: boolean) {
   };
 
   // With the page the form would be gone, while the person is on the phone or reads the letter.
-  const isProving = mode === 'create' && (call.isLocked || letter.isSent);
+  const isProving = mode === 'create' && (call.isLocked || call.token !== '' || letter.isSent);
   useEffect(() => (isProving ? askBeforeLeaving() : undefined), [isProving]);
 
   const scopeIssues = scope ? accountFormIssues(form, scope) : {};
