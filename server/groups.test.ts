@@ -121,8 +121,10 @@ it('who came later sees nothing from before, and who has gone nothing from after
   const invite = () => changeGroup(anna, groupId, 'members/add', { members: [vera.key] });
   await invite();
   await sendToGroup(anna, groupId, 'in vain');
+  const unaware = await sealForGroup(boris, groupId, 'not for Vera');
   const [{ id }] = (await vera.get('/api/groups/invitations')).body.items;
   await vera.post('/api/groups/invitations/decision', { id, accept: false });
+  expect((await boris.post('/api/groups/history/send', unaware)).status).toBe(200);
   await invite();
   const welcome = await sendToGroup(anna, groupId, 'welcome');
   await join(vera, groupId);
@@ -133,7 +135,7 @@ it('who came later sees nothing from before, and who has gone nothing from after
   expect(await textsIn(vera, await inboxOf(vera))).toEqual(['welcome', 'middle']);
   expect(await textsIn(vera, (await history(vera, groupId)).items)).toEqual(['welcome', 'middle']);
   const all = await textsIn(boris, (await history(boris, groupId)).items);
-  expect(all).toEqual(['early', 'in vain', 'welcome', 'middle']);
+  expect(all).toEqual(['early', 'in vain', 'not for Vera', 'welcome', 'middle']);
   const { epoch } = (await groupOf(vera, groupId)).members[2]!;
   const about = { groupId, epoch, items: [{ sender: anna.key, id: early.id }] };
   expect((await vera.post('/api/groups/history/status', about)).body.items).toEqual([]);

@@ -27,9 +27,11 @@ export function invite(server: Server, groupId: string, inviter: string, invitee
     throw new Refusal(409, 'Кто-то из приглашённых ещё не ответил на ваши прежние приглашения. Дождитесь ответа.');
   }
   server.tries.spend(`groups for ${invitee} by ${inviter}`, MOST_ON_A_DAY, 86_400_000);
-  server
+  const { changes } = server
     .sql('INSERT OR IGNORE INTO group_invitations (id, group_id, inviter, invitee, created_at) VALUES (?, ?, ?, ?, ?)')
     .run(randomHex(32), groupId, inviter, invitee, server.now());
+  // Whoever hadn't heard yet that an earlier invitation was over may have written for them since.
+  if (changes > 0) dropWaiting(server, groupId, invitee);
   holdPlace(server, groupId, invitee);
   server.events.changed([inviter, invitee], 'groups');
 }
