@@ -189,6 +189,23 @@ it('a person who names thousands of devices holds up nobody', async () => {
   rmSync(folder, { recursive: true });
 });
 
+it('of two people who have deleted their accounts nothing tells that they wrote to each other', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'rivu-'));
+  const kept = await startServer({ folder, development: true, log: () => {} });
+  const [nina, oleg] = await Promise.all([registeredPerson('nina', kept), registeredPerson('oleg', kept)]);
+  await sendMessage(nina, oleg, await connect(nina, oleg));
+  for (const person of [nina, oleg]) {
+    const { key: publicKey, login, proof } = person;
+    expect((await person.post('/api/accounts/delete', { publicKey, login, proof })).status).toBe(200);
+  }
+  await kept.close();
+  const database = openDatabase(folder);
+  const tables = ['pairs', 'envelopes', 'waiting_sums', 'contact_codes'];
+  expect(tables.filter(table => database.prepare(`SELECT 1 FROM ${table}`).get())).toEqual([]);
+  database.close();
+  rmSync(folder, { recursive: true });
+});
+
 it('whoever was away for weeks still hears that a letter was taken back', async () => {
   const letter = { owner: anna.key, peer: boris.key, id: randomHex(32) };
   await anna.post('/api/social/support/create', { ...letter, pairEpoch: epoch });

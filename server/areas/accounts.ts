@@ -234,5 +234,7 @@ export function deletePerson(server: Server, { key }: Person): void {
   server.sql('DELETE FROM pairs WHERE owner = ?').run(key);
   server.sql('INSERT OR IGNORE INTO deleted_people SELECT token_hash FROM people WHERE key = ?').run(key);
   server.sql('DELETE FROM people WHERE key = ?').run(key);
+  // Nothing of theirs waits any more, but these still say who has written to whom.
+  server.sql('DELETE FROM waiting_sums WHERE bytes = 0 AND ? IN (sender, place)').run(key);
   server.events.drop(key);
 }
