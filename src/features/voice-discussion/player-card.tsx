@@ -4,6 +4,7 @@ import { formatVoiceDiscussionTime } from '@/core/formats/voice-discussion.words
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { stepKeys } from '@/screens/media/playback/step-keys';
+import { isGoneForGood } from '@/screens/media/resource/media-resource';
 import { Chip } from '@/ui/kit/controls/chip';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -62,9 +63,11 @@ export function PlayerCard({ thread, author, player, isLocked }: PlayerCardProps
           <SectionText accessibilityRole="alert" style={looks.failure}>
             {t(error)}
           </SectionText>
-          <Chip disabled={isLocked} onPress={retry}>
-            {t('Повторить')}
-          </Chip>
+          {!isGoneForGood(error) && (
+            <Chip disabled={isLocked} onPress={retry}>
+              {t('Повторить')}
+            </Chip>
+          )}
         </View>
       )}
     </Card>

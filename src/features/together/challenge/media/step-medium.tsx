@@ -5,6 +5,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
+import { isGoneForGood } from '@/screens/media/resource/media-resource';
 import { usePictureOf } from '@/screens/message/media/loaded-media';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -73,10 +74,12 @@ export function StepPlayer({ chat, entry, isPlaying, onShown, onEnded, onStopped
       {!resource && !error && <ActivityIndicator color="#ffffff" />}
       {error && (
         <>
-          <SectionText style={styles.words}>{t('Медиа недоступно')}</SectionText>
-          <Pressable accessibilityRole="button" onPress={tryAgain} style={styles.again}>
-            <SectionText style={[styles.words, styles.link]}>{t('Повторить')}</SectionText>
-          </Pressable>
+          <SectionText style={styles.words}>{t(isGoneForGood(error) ? error : 'Медиа недоступно')}</SectionText>
+          {!isGoneForGood(error) && (
+            <Pressable accessibilityRole="button" onPress={tryAgain} style={styles.again}>
+              <SectionText style={[styles.words, styles.link]}>{t('Повторить')}</SectionText>
+            </Pressable>
+          )}
         </>
       )}
     </View>
