@@ -101,7 +101,7 @@ browserTest('somebody of a group who is no contact is complained about, and writ
   await expect.poll(() => file.count()).toBe(2);
   await button(boris, 'Удалить файлы вкладки').click();
   await button(boris, 'Удалить у меня').click();
-  await boris.getByText('Медиа удалены на этом устройстве.').waitFor();
+  await boris.getByText('Медиа удалены на этом устройстве. Текст переписки сохранён.').waitFor();
   expect(await file.count()).toBe(0);
   await button(boris, 'Очистить чат').click();
   await confirm(boris);
