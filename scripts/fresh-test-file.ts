@@ -14,9 +14,13 @@ if (waitFor.name !== 'waitPatiently') {
 vi.useRealTimers();
 vi.unstubAllGlobals();
 if (typeof document === 'object') {
-  const { cleanup, configure } = await import('@testing-library/react');
-  configure({ asyncUtilTimeout: PATIENCE_MS });
+  const { cleanup } = await import('@testing-library/react');
   cleanup();
   document.body.replaceChildren();
 }
 vi.resetModules();
+if (typeof document === 'object') {
+  // The tests of this file get the library anew, too.
+  const { configure } = await import('@testing-library/react');
+  configure({ asyncUtilTimeout: PATIENCE_MS });
+}
