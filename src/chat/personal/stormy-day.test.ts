@@ -117,7 +117,11 @@ async function playDay(seed: number, steps: number): Promise<void> {
     vi.waitFor(async () => {
       const dialogs = [await phones[0]!.dialog(phones[1]!), await phones[1]!.dialog(phones[0]!)];
       const shown = dialogs.map(({ messages }, place) =>
-        messages.map(message => seenFrom(phones[place]!, phones[1 - place]!, message)),
+        messages.map(message => {
+          const seen = seenFrom(phones[place]!, phones[1 - place]!, message);
+          // Of a place that ended before it could leave, the words alone have come.
+          return lacking.some(ids => ids.has(message.id)) ? { ...seen, place: undefined } : seen;
+        }),
       );
       const ids = shown.map(list => new Set(list.map(({ id }) => id)));
       const common = shown.map((list, place) => list.filter(({ id }) => ids[1 - place]!.has(id)));
