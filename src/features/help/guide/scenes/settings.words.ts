@@ -38,8 +38,8 @@ export const settings: GuideScene = {
       'speaker',
       ['Звук, звонки', 'Sound, calls'],
       [
-        'Мелодии звонков и сообщений, вибрация и разрешение на уведомления. Если «Звуки приложения» выключены, сигналов нет совсем.',
-        'Ringtones, message sounds, vibration and permission for notifications. While “App sounds” is off, there are no alerts at all.',
+        'Мелодии звонков и сообщений, вибрация и разрешение на уведомления. Если «Звуки приложения» выключены, телефон только вибрирует.',
+        'Ringtones, message sounds, vibration and permission for notifications. While “App sounds” is off, the phone only vibrates.',
       ],
     ),
     control(
