@@ -145,6 +145,23 @@ it('a file and a film stay until the last device has them, also when one deletes
   ]);
 });
 
+it('for a device that sleeps the newest films of a contact wait, and not so many that they fill the disk', async () => {
+  const [phone, tab] = [await newDevice(), await newDevice()];
+  const films: string[] = [];
+  for (let sent = 0; sent < 41; sent++) {
+    const film = { id: randomHex(32), recipient: boris.key, pairEpoch: epoch, ...someBox() };
+    const size = { bytes: 100 * 2 ** 20, parts: 400, mediaKind: 'video' };
+    expect((await anna.post('/api/files/start', { ...film, ...size })).status).toBe(200);
+    await anna.post('/api/files/announce', film);
+    await tab.take(film.id);
+    films.push(film.id);
+  }
+  const statusOf = async (id: string) => (await boris.get(`/api/files/status?sender=${anna.key}&id=${id}`)).status;
+  expect(await Promise.all([films[0]!, films[1]!, films[40]!].map(statusOf))).toEqual([410, 200, 200]);
+  // The message itself still comes, and says that the film is gone.
+  expect(await phone.look()).toEqual(films);
+});
+
 it('nothing waits for ever for a device that nobody uses any more, but the last one loses nothing', async () => {
   const [phone, tab] = [await newDevice(), await newDevice()];
   const first = await send();

@@ -9,7 +9,7 @@ import { invalid, readBox, readId, readInteger, readKey, readList } from '../gro
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
-import { endsWithEnvelope } from '../records/envelope-content';
+import { endsWithEnvelope, requireContentRoom } from '../records/envelope-content';
 import {
   BATCH_OFFERS,
   FILE_PARTS_OFFER,
@@ -29,20 +29,11 @@ import {
   requireFitting,
   storedParts,
 } from '../records/file-parts';
-import {
-  countsForSender,
-  envelopeState,
-  idTaken,
-  LONGEST_CIPHERTEXT,
-  postEnvelope,
-  RETENTION_MS,
-  tooMuchWaiting,
-  WAITING_MS,
-} from '../records/inbox';
+import { envelopeState, idTaken, LONGEST_CIPHERTEXT, postEnvelope, RETENTION_MS, WAITING_MS } from '../records/inbox';
 import { hasBlocked, requirePair } from '../records/pairs';
 
-/** What one sender may have waiting for one person: every part counts as a full one, and the headers as they are. */
-const MOST_WAITING_BYTES = 4 * 2 ** 30;
+/** Every part counts as a full one, and the headers as they are. */
+const ROOM = { table: 'files', size: `parts * ${FILE_PART_BYTES} + length(ciphertext)` } as const;
 /** From the last start of its upload on. Its message is posted when that ends, and must not outlive it. */
 const FILE_MS = WAITING_MS + 86_400_000;
 
@@ -181,13 +172,7 @@ function startFile(server: Server, sender: string, { body }: Request): unknown {
   }
   if (!file && envelope !== 'taken') {
     requireDiskRoom(server, header.ciphertext.length);
-    const waiting = sql<{ bytes: number }>(
-      `SELECT total(parts * ${FILE_PART_BYTES} + length(ciphertext)) AS bytes FROM files
-       WHERE sender = ? AND recipient = ? AND state = 'open' AND ${countsForSender('files')}`,
-    ).get(sender, recipient)!;
-    if (waiting.bytes + parts * FILE_PART_BYTES + header.ciphertext.length > MOST_WAITING_BYTES) {
-      throw tooMuchWaiting();
-    }
+    requireContentRoom(server, ROOM, sender, recipient, parts * FILE_PART_BYTES + header.ciphertext.length);
     sql(
       `INSERT INTO files (sender, recipient, id, state, bytes, parts, expires, header_digest, nonce, ciphertext)
        VALUES (?, ?, ?, 'open', ?, ?, ?, ?, ?, ?)`,

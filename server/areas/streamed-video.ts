@@ -2,17 +2,8 @@ import { type BoxBytes, readBox, readId, readKey } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
-import { endsWithEnvelope } from '../records/envelope-content';
-import {
-  countsForSender,
-  dropUnwanted,
-  envelopeState,
-  idTaken,
-  postEnvelope,
-  tooMuchWaiting,
-  WAITING_MS,
-  withdrawEnvelope,
-} from '../records/inbox';
+import { endsWithEnvelope, requireContentRoom } from '../records/envelope-content';
+import { dropUnwanted, envelopeState, idTaken, postEnvelope, WAITING_MS, withdrawEnvelope } from '../records/inbox';
 import { hasBlocked, requirePair } from '../records/pairs';
 import {
   downloadReply,
@@ -34,7 +25,6 @@ import {
   LARGEST_SOURCE,
   LARGEST_VIDEO,
   LONGEST_HEADER,
-  MOST_WAITING_BYTES,
   SEGMENTS_OFFER,
   type StreamedVideo,
   segmentTable,
@@ -188,11 +178,7 @@ function startVideo(server: Server, sender: string, start: Start): unknown {
   if (video?.state === 'withdrawn' || envelope === 'withdrawn') throw goneVideo();
   if (video && !isSameVideo(video, start)) throw idTaken();
   if (!video && envelope !== 'taken') {
-    const waiting = sql<{ bytes: number }>(
-      `SELECT total(reserved_bytes) AS bytes FROM videos
-       WHERE sender = ? AND recipient = ? AND state IN ('open', 'final') AND ${countsForSender('videos')}`,
-    ).get(sender, recipient)!;
-    if (waiting.bytes + start.reservedBytes > MOST_WAITING_BYTES) throw tooMuchWaiting();
+    requireContentRoom(server, { table: 'videos', size: 'reserved_bytes' }, sender, recipient, start.reservedBytes);
     sql(
       `INSERT INTO videos (sender, recipient, id, state, source_bytes, reserved_bytes, max_segments, header_digest, expires)
        VALUES (?, ?, ?, 'open', ?, ?, ?, ?, ?)`,

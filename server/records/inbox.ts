@@ -240,11 +240,6 @@ export function dropUnwanted(server: Server, recipient: string, sender: string, 
   if (!findEnvelope(server, recipient, sender, id)) server.follow.finished(recipient, sender, id);
 }
 
-/** SQL for the rows of `table`, files or videos, that count for their sender. What waits for a person's other devices alone doesn't. */
-export const countsForSender = (table: string) => `NOT EXISTS (SELECT 1 FROM envelopes AS taken
-  WHERE taken.recipient = ${table}.recipient AND taken.sender = ${table}.sender AND taken.id = ${table}.id
-    AND EXISTS (SELECT 1 FROM late_envelopes WHERE late_envelopes.seq = taken.seq))`;
-
 export function dropEnvelopesBetween({ sql }: Server, one: string, other: string): void {
   const drop = sql(`DELETE FROM envelopes WHERE recipient = ? AND sender = ? AND state = ${WAITING}`);
   const dropLate = sql(
