@@ -1,8 +1,9 @@
 import { act, fireEvent, render } from '@testing-library/react';
 import { createRef, type RefObject } from 'react';
-import { type ScrollView, TextInput, View } from 'react-native';
+import { type ScrollView, Text, TextInput, View } from 'react-native';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { keyboard } from '@/platform/keyboard.memory';
+import { CardWindow } from '../windows/card-window';
 import { androidComposerMaxHeight, useComposerViewport } from './composer-viewport';
 import { ServiceScrollView, serviceKeyboardOffset } from './service-scroll-view';
 
@@ -70,6 +71,17 @@ test('a container ends above the keyboard, also one that was up before, and is f
   expect(limit()).toBe('');
   pass(50);
   expect(limit()).toBe('');
+});
+
+test('a card stands in what the keyboard leaves of the screen', () => {
+  const { getByText } = render(
+    <CardWindow onClose={() => {}}>
+      <Text>Card</Text>
+    </CardWindow>,
+  );
+  act(() => keyboard.change(400));
+  pass(50);
+  expect(getByText('Card').parentElement!.parentElement!.style.maxHeight).toBe('300px');
 });
 
 test('the field with the focus is scrolled into what the keyboard leaves free, and nothing else is', async () => {

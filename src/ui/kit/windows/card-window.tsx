@@ -1,5 +1,6 @@
 import { type ReactNode, type RefObject, useRef } from 'react';
 import { type StyleProp, View, type ViewStyle } from 'react-native';
+import { useComposerViewport } from '../keyboard/composer-viewport';
 import { focusInto } from '../keyboard/focus';
 import { MenuBackdrop } from './anchored-menu';
 import { cardLooks } from './card-looks';
@@ -17,10 +18,11 @@ type CardWindowProps = Pick<SequencedModalProps, 'visible' | 'onDismiss'> & {
   children: ReactNode;
 };
 
-/** A card in the middle of the screen, over everything else. */
+/** A card in the middle of what the keyboard leaves of the screen, over everything else. */
 export function CardWindow(props: CardWindowProps) {
   const { visible, onDismiss, onClose, closesOutside = true, outsideLabel, focus, style, children } = props;
   const card = useRef<View>(null);
+  const { ref, onLayout, style: aboveKeyboard } = useComposerViewport();
   return (
     <SequencedModal
       visible={visible}
@@ -30,7 +32,7 @@ export function CardWindow(props: CardWindowProps) {
       onDismiss={onDismiss}
       onShow={() => focusInto((focus ?? card).current)}
     >
-      <View aria-modal style={cardLooks.room}>
+      <View ref={ref} aria-modal onLayout={onLayout} style={[cardLooks.room, aboveKeyboard]}>
         <MenuBackdrop onDismiss={onClose} disabled={!closesOutside} label={outsideLabel} color="#102b4480" />
         <View ref={card} style={[cardLooks.card, style]}>
           {children}

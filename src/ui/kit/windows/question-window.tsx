@@ -1,10 +1,11 @@
 import { type ReactNode, useRef } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { Button } from '../controls/button';
 import type { Notice } from '../hooks/use-task';
+import { ServiceScrollView } from '../keyboard/service-scroll-view';
 import { TransientNotice } from '../notices/transient-notice';
 import { g } from '../pages/page-styles';
 import { SectionText } from '../text/section-text';
@@ -37,7 +38,11 @@ export function QuestionWindow(props: QuestionWindowProps) {
   };
   return (
     <CardWindow onClose={close} closesOutside={closesOutside} focus={cancel}>
-      <ScrollView keyboardShouldPersistTaps="handled" style={styles.scroll} contentContainerStyle={styles.content}>
+      <ServiceScrollView
+        keyboardShouldPersistTaps="handled"
+        style={styles.scroll}
+        contentContainerStyle={styles.content}
+      >
         <SectionText accessibilityRole="header" style={g.heading}>
           {title}
         </SectionText>
@@ -54,7 +59,7 @@ export function QuestionWindow(props: QuestionWindowProps) {
             {t('Отмена')}
           </Button>
         </View>
-      </ScrollView>
+      </ServiceScrollView>
     </CardWindow>
   );
 }
