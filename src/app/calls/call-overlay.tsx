@@ -11,7 +11,7 @@ import {
 import { Keyboard, StyleSheet, View } from 'react-native';
 import { InsetsContext, initialInsets } from '@/platform/window-frame';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
-import type { CallOverlay } from '@/ui/kit/windows/sequenced-modal';
+import type { BarStyle, CallOverlay } from '@/ui/kit/windows/sequenced-modal';
 import { Unasked } from '@/ui/kit/windows/unasked';
 import { entryLock, isEntryHidden } from '../entry-lock/entry-lock';
 import { LockableWindow } from '../entry-lock/lockable-window';
@@ -53,10 +53,15 @@ export function CallOverlayCallContent({ children }: { children: ReactNode }) {
   );
 }
 
-type CallOverlayHostProps = { modal?: boolean; active?: boolean; children: ReactNode };
+type CallOverlayHostProps = {
+  modal?: boolean;
+  active?: boolean;
+  barStyle?: BarStyle | undefined;
+  children: ReactNode;
+};
 
 /** The content of one window, with what belongs there of the call. */
-export function CallOverlayHost({ modal = false, active = true, children }: CallOverlayHostProps) {
+export function CallOverlayHost({ modal = false, active = true, barStyle, children }: CallOverlayHostProps) {
   const overlay = useContext(Overlay);
   const depth = useContext(Depth) + (modal ? 1 : 0);
   const insets = useContext(InsetsContext) ?? initialInsets.insets;
@@ -79,7 +84,7 @@ export function CallOverlayHost({ modal = false, active = true, children }: Call
   const content = (
     <View {...(isCovered && covered)} style={[styles.fill, isCovered && coveredStyle, isCovered && styles.hidden]}>
       {hasBanner && (
-        <View {...(!isTop && covered)} style={modal && { paddingTop: insets.top }}>
+        <View {...(!isTop && covered)} style={modal && [barStyle && BEHIND_BAR[barStyle], { paddingTop: insets.top }]}>
           {banner}
         </View>
       )}
@@ -116,6 +121,12 @@ export const callOverlay: CallOverlay = {
     };
   },
 };
+
+/** What the window itself would have there, now that it begins below the strip. */
+const BEHIND_BAR = StyleSheet.create({
+  'light-content': { backgroundColor: '#000' },
+  'dark-content': { backgroundColor: '#fff' },
+});
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },

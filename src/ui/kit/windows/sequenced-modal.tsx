@@ -17,7 +17,7 @@ import { ignoreClicksFromBefore } from './stray-clicks';
 
 type PlatformModalProps = ComponentProps<typeof Modal>;
 type RequestClose = PlatformModalProps['onRequestClose'];
-type BarStyle = 'light-content' | 'dark-content';
+export type BarStyle = 'light-content' | 'dark-content';
 
 export type SequencedModalProps = PlatformModalProps & {
   /** Whether a running call is drawn inside this window while it is in front. */
@@ -28,7 +28,12 @@ export type SequencedModalProps = PlatformModalProps & {
 
 /** What draws a running call in the window in front. */
 export type CallOverlay = {
-  CallOverlayHost: ComponentType<{ modal: boolean; active: boolean; children: ReactNode }>;
+  CallOverlayHost: ComponentType<{
+    modal: boolean;
+    active: boolean;
+    barStyle: BarStyle | undefined;
+    children: ReactNode;
+  }>;
   /** False inside the call's own content. */
   useCallOverlayWindowEnabled: () => boolean;
   /** Gives back a handler that first closes a call shown over the window. */
@@ -115,7 +120,7 @@ export function SequencedModal({
       >
         <InsetsProvider initialMetrics={initialInsets}>
           {isHost ? (
-            <CallOverlayHost modal active={isShown}>
+            <CallOverlayHost modal active={isShown} barStyle={edgeToEdgeBarStyle}>
               {children}
             </CallOverlayHost>
           ) : (
