@@ -1,10 +1,7 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { encodeMediaV2Segments } from '@/net/api/frames/segment-batch';
-import { openDatabase } from './ground/database';
 import { type RunningServer, startServer } from './start';
+import { keptServer } from './testing/kept-server';
 import { connect, randomHex, registeredPerson, sendMessage, someBox, type TestPerson } from './testing/test-person';
 
 const disk = vi.hoisted(() => ({ free: 2 ** 40 }));
@@ -187,40 +184,31 @@ it('nothing waits for ever for a device that nobody uses any more, but the last 
 });
 
 it('a person who names thousands of devices holds up nobody', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'rivu-'));
-  const settings = { folder, development: true, log: () => {} };
-  const before = await startServer(settings);
-  const nina = await registeredPerson('nina', before);
-  await before.close();
-  const database = openDatabase(folder);
-  const name = database.prepare('INSERT INTO inbox_devices (owner, installation, seen) VALUES (?, ?, 1)');
-  database.transaction(() => {
-    for (let named = 0; named < 20_000; named++) name.run(nina.key, randomHex(32));
-  })();
-  database.close();
-
-  const after = await startServer(settings);
+  const kept = keptServer();
+  const nina = await registeredPerson('nina', await kept.start());
+  await kept.end(database => {
+    const name = database.prepare('INSERT INTO inbox_devices (owner, installation, seen) VALUES (?, ?, 1)');
+    database.transaction(() => {
+      for (let named = 0; named < 20_000; named++) name.run(nina.key, randomHex(32));
+    })();
+  });
+  await kept.start();
   // Without an index of its own, clearing up would now take minutes.
   vi.advanceTimersByTime(10_000);
-  await after.close();
-  rmSync(folder, { recursive: true });
 });
 
 it('of two people who have deleted their accounts nothing tells that they wrote to each other', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'rivu-'));
-  const kept = await startServer({ folder, development: true, log: () => {} });
-  const [nina, oleg] = await Promise.all([registeredPerson('nina', kept), registeredPerson('oleg', kept)]);
+  const kept = keptServer();
+  const first = await kept.start();
+  const [nina, oleg] = await Promise.all([registeredPerson('nina', first), registeredPerson('oleg', first)]);
   await sendMessage(nina, oleg, await connect(nina, oleg));
   for (const person of [nina, oleg]) {
     const { key: publicKey, login, proof } = person;
     expect((await person.post('/api/accounts/delete', { publicKey, login, proof })).status).toBe(200);
   }
-  await kept.close();
-  const database = openDatabase(folder);
   const tables = ['pairs', 'envelopes', 'waiting_sums', 'contact_codes'];
-  expect(tables.filter(table => database.prepare(`SELECT 1 FROM ${table}`).get())).toEqual([]);
-  database.close();
-  rmSync(folder, { recursive: true });
+  const filled = await kept.end(database => tables.filter(table => database.prepare(`SELECT 1 FROM ${table}`).get()));
+  expect(filled).toEqual([]);
 });
 
 it('whoever was away for weeks still hears that a letter was taken back', async () => {
@@ -233,31 +221,25 @@ it('whoever was away for weeks still hears that a letter was taken back', async 
 });
 
 it('goes on with the folder of a server that kept one inbox for all devices', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'rivu-'));
-  const settings = { folder, development: true, log: () => {} };
-  const before = await startServer(settings);
+  const kept = keptServer();
+  const before = await kept.start();
   const [nina, oleg] = await Promise.all([registeredPerson('nina', before), registeredPerson('oleg', before)]);
   const pairEpoch = await connect(nina, oleg);
   const { id } = await sendMessage(nina, oleg, pairEpoch);
-  await before.close();
-  const database = openDatabase(folder);
-  database.exec(`
-    DROP TRIGGER sum_posted; DROP TRIGGER sum_settled; DROP TRIGGER sum_dropped;
-    DROP TABLE waiting_sums; DROP TABLE late_envelopes; DROP TABLE inbox_devices;
-    CREATE TABLE waiting_bytes (sender TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
-    CREATE TRIGGER count_posted AFTER INSERT ON envelopes BEGIN
-      INSERT INTO waiting_bytes VALUES (NEW.sender, length(NEW.ciphertext));
-    END;`);
-  database.close();
-
-  const after = await startServer(settings);
-  nina.url = oleg.url = after.url;
+  await kept.end(database =>
+    database.exec(`
+      DROP TRIGGER sum_posted; DROP TRIGGER sum_settled; DROP TRIGGER sum_dropped;
+      DROP TABLE waiting_sums; DROP TABLE late_envelopes; DROP TABLE inbox_devices;
+      CREATE TABLE waiting_bytes (sender TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
+      CREATE TRIGGER count_posted AFTER INSERT ON envelopes BEGIN
+        INSERT INTO waiting_bytes VALUES (NEW.sender, length(NEW.ciphertext));
+      END;`),
+  );
+  await kept.start(nina, oleg);
   expect((await sendMessage(nina, oleg, pairEpoch)).answer.status).toBe(200);
   const device = randomHex(32);
   const waiting = async () => (await oleg.get(`/api/inbox?device=${device}`)).body.items;
   expect(await waiting()).toMatchObject([{ id }, {}]);
   await oleg.post('/api/ack', { device, items: [{ sender: nina.key, id }] });
   expect(await waiting()).toHaveLength(1);
-  await after.close();
-  rmSync(folder, { recursive: true });
 });

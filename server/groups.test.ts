@@ -1,9 +1,6 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join as pathOf } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
-import { openDatabase } from './ground/database';
 import { type RunningServer, startServer } from './start';
+import { keptServer } from './testing/kept-server';
 import {
   changeGroup,
   groupOf,
@@ -447,25 +444,17 @@ it('members see each other and the pictures of the group, and nobody else does',
 });
 
 it('goes on with the folder of a server that held no places for those who are invited', async () => {
-  const folder = mkdtempSync(pathOf(tmpdir(), 'rivu-'));
-  const settings = { folder, development: true, log: () => {} };
-  const before = await startServer(settings);
+  const kept = keptServer();
+  const before = await kept.start();
   const [nina, oleg] = await Promise.all([registeredPerson('nina', before), registeredPerson('oleg', before)]);
   await connect(nina, oleg);
   const groupId = await newGroup(nina, []);
   await changeGroup(nina, groupId, 'members/add', { members: [oleg.key] });
   const { revision } = await groupOf(nina, groupId);
-  await before.close();
-  const database = openDatabase(folder);
-  database.exec(`DELETE FROM group_members WHERE state = 'invited'`);
-  database.close();
-
-  const after = await startServer(settings);
-  nina.url = oleg.url = after.url;
+  await kept.end(database => database.exec(`DELETE FROM group_members WHERE state = 'invited'`));
+  await kept.start(nina, oleg);
   expect((await groupOf(nina, groupId)).revision).toBeGreaterThan(revision);
   await sendToGroup(nina, groupId, 'welcome');
   await join(oleg, groupId);
   expect(await textsIn(oleg, await inboxOf(oleg))).toEqual(['welcome']);
-  await after.close();
-  rmSync(folder, { recursive: true });
 });

@@ -1,18 +1,13 @@
 import { randomBytes } from 'node:crypto';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { ed25519 } from '@noble/curves/ed25519.js';
 import { expect, it } from 'vitest';
 import { deviceCardBytes, keyPackageBytes } from '@/native/secure-engine/signed-bytes';
-import { openDatabase } from './ground/database';
-import { startServer } from './start';
+import { keptServer } from './testing/kept-server';
 import { randomHex, registeredPerson } from './testing/test-person';
 
 it('a changed app fills no disk with devices and their key packages', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'rivu-'));
-  const server = await startServer({ folder, development: true, hasSecureRelay: true, log: () => {} });
-  const anna = await registeredPerson('anna', server);
+  const kept = keptServer({ hasSecureRelay: true });
+  const anna = await registeredPerson('anna', await kept.start());
   const post = async (path: string, body: object) => (await anna.post(`/api/secure-messaging/v3/${path}`, body)).status;
   const secretKey = randomBytes(32);
   const sign = (bytes: Uint8Array) => Buffer.from(ed25519.sign(bytes, secretKey)).toString('hex');
@@ -46,11 +41,8 @@ it('a changed app fills no disk with devices and their key packages', async () =
   }
   expect(await register()).toBe(429);
 
-  await server.close();
-  const database = openDatabase(folder);
-  expect(database.prepare('SELECT COUNT(*) AS kept FROM secure_packages WHERE device = ?').get(device)).toEqual({
-    kept: 32,
-  });
-  database.close();
-  rmSync(folder, { recursive: true });
+  const packages = await kept.end(database =>
+    database.prepare('SELECT COUNT(*) AS count FROM secure_packages WHERE device = ?').get(device),
+  );
+  expect(packages).toEqual({ count: 32 });
 });

@@ -70,10 +70,11 @@ async function carryOut(
   const bearer = /^Bearer ([0-9a-f]{64})$/.exec(headers.authorization ?? '')?.[1];
   const findCaller = () => (bearer === undefined ? undefined : api.personByToken(bearer));
   const network = networkOf(incoming.socket.remoteAddress);
-  if (route.needsToken && !findCaller() && bearer !== undefined && api.wasDeleted(bearer)) {
+  const caller = route.needsToken ? findCaller() : undefined;
+  if (route.needsToken && !caller && bearer !== undefined && api.wasDeleted(bearer)) {
     throw new Refusal(401, 'Аккаунт удалён', { details: { isDeleted: true } });
   }
-  const holder = route.needsToken ? requireCaller(findCaller()).key : network;
+  const holder = route.needsToken ? requireCaller(caller).key : network;
   api.bodies.take(holder, 0);
   const content = incoming.method === 'POST' ? await readContent(incoming, route, api.bodies, holder) : { body: {} };
   const request: Request = {
