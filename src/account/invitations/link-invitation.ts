@@ -58,6 +58,14 @@ export async function linkInvitation(url: string, displayName: string): Promise<
   return invitation;
 }
 
+async function askWhoJoined(
+  client: ServerClient,
+  { id, pairingKey }: PendingLinkInvitation,
+): Promise<PairingReceipt | undefined> {
+  const status = await client.invitationStatus(id);
+  return isRecord(status) && status.receipt ? openPairing(status.receipt, pairingKey, id, MODE) : undefined;
+}
+
 /**
  * Who has joined by the link that was shared last, and isn't added or refused yet. `known` is what the last question gave.
  * From then on the link has no end.
@@ -70,9 +78,8 @@ export async function joinedByLink(
   if (!isPending(held)) return undefined;
   if (known?.invitationId === held.id) return known;
   try {
-    const status = await (await client()).invitationStatus(held.id);
-    if (!isRecord(status) || !status.receipt) return undefined;
-    const peer = openPairing(status.receipt, held.pairingKey, held.id, MODE);
+    const peer = await askWhoJoined(await client(), held);
+    if (!peer) return undefined;
     // The user may have decided meanwhile, on the page that asks too.
     const current = await pendingInvitation(MODE);
     if (!isPending(current) || current.id !== held.id) return undefined;
@@ -86,17 +93,17 @@ export async function joinedByLink(
 
 /** Asks who has joined by the link, again and again until somebody has. Gives back the function that ends it. */
 export function watchAnswer(
-  { id, url, pairingKey }: PendingLinkInvitation,
+  invitation: PendingLinkInvitation,
   tell: { joined: (peer: PairingReceipt) => void; failed: (failure: unknown) => void; waiting: () => void },
 ): () => void {
   let isOver = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const opening = accessClient(url, MODE);
+  const opening = accessClient(invitation.url, MODE);
   const ask = async () => {
     try {
-      const status = await (await opening).invitationStatus(id);
+      const peer = await askWhoJoined(await opening, invitation);
       if (isOver) return;
-      if (isRecord(status) && status.receipt) return tell.joined(openPairing(status.receipt, pairingKey, id, MODE));
+      if (peer) return tell.joined(peer);
       tell.waiting();
     } catch (failure) {
       if (isOver) return;

@@ -13,7 +13,7 @@ export function joinContacts(
   here: readonly Contact[],
   there: readonly Contact[],
   copies: readonly (readonly Contact[])[],
-  isMetAnew: (contact: Contact) => boolean = () => false,
+  isMetAnew: (contact: Contact) => boolean,
 ): Contact[] {
   const own = byKey(here);
   const others = byKey(there);

@@ -37,7 +37,7 @@ import { readStatusOperations } from '../receiving/read-status';
 import { serverHistoryOperations } from '../receiving/server-history';
 import { audienceCheckOperations } from '../sending/audience-check';
 import { blobSpaceOperations } from '../sending/blob-space';
-import { composerOverlayOperations } from '../sending/composer-overlay';
+import { composerRecoveryOperations } from '../sending/composer-recovery';
 import { persistOperations } from '../sending/persist';
 import { reservationsOperations } from '../sending/reservations';
 import { retriesOperations } from '../sending/retries';
@@ -72,7 +72,7 @@ const areas = [
   unreadOperations,
   closingOperations,
   reservationsOperations,
-  composerOverlayOperations,
+  composerRecoveryOperations,
   blobSpaceOperations,
   wireOperations,
   audienceCheckOperations,

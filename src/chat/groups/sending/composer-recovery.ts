@@ -7,11 +7,19 @@ import {
   preserveComposerText,
   readComposerTextRecovery,
   removeComposerText,
+  sealedPendingTexts,
 } from '@/model/messages/unsent/pending-text';
 import { errorText } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupWireReference } from '../conversation/history-record';
 import { findOwnMessage } from './waiting-messages';
+
+export const composerRecoveryOperations = {
+  /** Changes the record that brings texts back that aren't in the history yet. */
+  composerRecoveryChange(this: GroupConversation, change: (stored: string | null) => string | null): Promise<void> {
+    return this.hub.storage.change(this.composerRecoveryKey, sealedPendingTexts(this.hub.identity, change));
+  },
+};
 
 type AddressedText = GroupMessage & Required<Pick<GroupMessage, 'recipients' | 'recipientEpochs'>>;
 

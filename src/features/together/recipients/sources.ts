@@ -6,6 +6,7 @@ import type { OpenChat } from '@/chat/open-chat';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { companyOf } from '@/model/messages/groups/group-record';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
 import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
@@ -20,12 +21,6 @@ export type TogetherSource = {
   participants: readonly ToolPerson[];
   writable: boolean;
 };
-
-/** What a room for one thing is called: its title is that of the tool, in the language of whoever made it. */
-export function companyOf(people: readonly ToolPerson[], own: string): string {
-  const others = people.filter(({ publicKey }) => publicKey !== own);
-  return others.map(({ name }) => name).join(', ');
-}
 
 /** Contacts first, then groups. `withRooms` gives those groups too that talk about one thing, and are listed nowhere. */
 function togetherSources(

@@ -92,10 +92,15 @@ export function groupKey(value: unknown): value is string {
   return isIdentifier(value, 64);
 }
 
-/** What the user reads as the name of a group. A room for one event is called as its people: its title is that of the tool. */
+/** What a room for one thing is called: its title is that of the tool, in the language of whoever made it. */
+export function companyOf(people: readonly Pick<GroupMember, 'publicKey' | 'name'>[], own: string): string {
+  const others = people.filter(({ publicKey }) => publicKey !== own);
+  return others.map(({ name }) => name).join(', ');
+}
+
+/** What the user reads as the name of a group. */
 export function groupTitle({ title, purpose, members }: Group, own: string): string {
-  const others = members.filter(({ publicKey }) => publicKey !== own);
-  return purpose && others.length ? others.map(({ name }) => name).join(', ') : title;
+  return (purpose && companyOf(members, own)) || title;
 }
 
 /** The membership of a person in a group; nothing for somebody who isn't in it. */

@@ -88,8 +88,7 @@ export type ModerationPastReview = {
   reviewer: ModerationUser;
 };
 
-/** An administrator's decision. */
-/** `reviewedAt` is the time of the decision that it takes the place of, or 0. Older apps don't say it. */
+/** An administrator's decision. `reviewedAt` is the time of the one that it takes the place of, or 0. Older apps don't say it. */
 export type ModerationReview = { id: string; status: ModerationStatus; note: string; reviewedAt?: number };
 
 export type ModerationJournalItem = {

@@ -21,7 +21,10 @@ type MoveHandleProps = {
   style?: StyleProp<ViewStyle>;
 };
 
-/** Where a contact is picked up at once: elsewhere a finger may want to scroll. Keyboards and screen readers move it from here, a place at a time. */
+/**
+ * Where a contact is picked up at once: elsewhere a finger may want to scroll. Keyboards and screen readers move it from here, a
+ * place at a time.
+ */
 export function MoveHandle({ id, name, place, count, onStep, style }: MoveHandleProps) {
   useLanguage();
   useThemePreference();

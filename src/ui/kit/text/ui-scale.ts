@@ -15,8 +15,8 @@ export function createUiSize(platform: string, width: number): (size: number) =>
 }
 
 /**
- * A design length in units of the screen. The window is measured once, at start, as if the phone were held upright: constants and style sheets made from
- * it stay right for the life of the process, and turning the phone rescales nothing.
+ * A design length in units of the screen. The window is measured once, at start, as if the phone were held upright: constants
+ * and style sheets made from it stay right for the life of the process, and turning the phone rescales nothing.
  */
 export const uiSize = createUiSize('android', uprightWidth());
 
