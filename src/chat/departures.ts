@@ -91,12 +91,17 @@ export class Departures<Message extends Row = Row> {
    * a text back after a restart.
    */
   async discard<Ref extends Row>(refs: readonly Ref[], forget: (id: string) => Promise<void>): Promise<Ref[]> {
-    const staged = new Set(refs.filter(({ from, id }) => from === 'me' && this.isStaged(id)));
-    for (const { id } of staged) {
-      await forget(id);
-      await this.texts.cancel(id);
+    const stored: Ref[] = [];
+    for (const ref of refs) {
+      const { from, id } = ref;
+      if (from === 'me' && this.isStaged(id)) {
+        await forget(id);
+        await this.texts.cancel(id);
+        if (!this.sender.isWaiting(id)) continue;
+      }
+      stored.push(ref);
     }
-    return refs.filter(ref => !staged.has(ref) || this.sender.isWaiting(ref.id));
+    return stored;
   }
 
   /** Ends all that runs. What is stored, or noted to be sent, leaves another time. */
