@@ -56,8 +56,9 @@ export function answerChallenge(
       const put = createStepWriter(sending, thread.root.packet.title, 1);
       await put(createChallengeContribution(thread, chat.publicKey, comment), medium);
     }
-    const { completed, completion } = challengeThread(chat, root);
-    if (completed && !completion) await finish(sending, root);
+    const now = challengeThread(chat, root);
+    // Where somebody has left without a step, that is for its owner to do.
+    if (now.completed && canFinishChallenge(now, chat.publicKey)) await finish(sending, root);
   });
 }
 

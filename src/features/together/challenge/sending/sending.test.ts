@@ -115,3 +115,21 @@ test('a step that was written before somebody came stays where it is, and its au
   expect(theirs.messages.find(({ id }) => id === refused!.id)).toMatchObject({ deleted: true });
   await vi.waitFor(() => expect(challengeThread(chat, root).completion).toBeTruthy(), 20_000);
 }, 90_000);
+
+test('whoever answers last, after somebody has left, is done with that', async () => {
+  const { phones } = await startFriends();
+  const [anna, boris, vera] = phones;
+  const groupId = await groupOfPhones(phones);
+  const [chat, theirs] = await Promise.all([anna.chat(groupId), boris.chat(groupId)]);
+  const participants = phones.map(({ key }) => key);
+  const task = { groupId, title: 'Улыбка', description: 'Покажи', mode: 'free', owner: anna.key } as const;
+  const first = await photoOf(1);
+  const draft = { participants, first: first.meta, example: null, priorRoots: [] };
+  const plan = createChallengePlan({ ...task, participants });
+  const root = await launchChallenge(sendingIn(chat), { ...draft, plan }, { first });
+  await vi.waitFor(() => expect(challengeThread(theirs, root).launch).toBeTruthy(), 20_000);
+  await vera.groups.leave(groupId);
+  await boris.refresh();
+  await answerChallenge(sendingIn(theirs), root, first, 'Вот');
+  expect(challengeThread(theirs, root)).toMatchObject({ completed: true, contributions: { length: 2 } });
+}, 90_000);
