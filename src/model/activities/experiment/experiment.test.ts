@@ -151,6 +151,8 @@ test('what somebody does on two devices that know nothing of each other counts a
     chat.say(boris, encodeExperiment(packet), options);
   }
   expect(chat.thread).toMatchObject({ incomplete: false, steps: [{ claims: [boris] }, { claims: [boris] }] });
+  // The second claim of the first task is no news for anybody.
+  expect(quietActivityKeys(chat.entries).size).toBe(3);
   chat.act(boris, { action: 'release', index: 1 });
   expect(chat.thread.steps.map(({ claims }) => claims)).toEqual([[boris], []]);
 });

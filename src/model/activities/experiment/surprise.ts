@@ -10,8 +10,9 @@ export type SurprisePresentation = {
   /** By the key of the start. */
   roots: Map<string, ExperimentThread>;
   /**
-   * The keys of the actions that aren't shown as messages: those of the surprises, unless one is damaged, and of whatever has
-   * no beginning here, as for somebody who came later or has deleted it.
+   * The keys of the actions that aren't shown as messages: those of the surprises, unless one is damaged, also where they come
+   * from two devices and change nothing; and those of whatever has no beginning here, as for somebody who came later or has
+   * deleted it.
    */
   hidden: Set<string>;
 };
@@ -30,9 +31,12 @@ export function surprisePresentation(
   }
   for (const { message, author } of entries) {
     const packet = mayHoldStep(message) ? experimentMessage(message) : null;
-    if (packet?.kind !== 'action' || index.threads.has(refKey(packet.root))) continue;
+    if (packet?.kind !== 'action') continue;
+    const key = entryKey({ message, author });
+    const root = refKey(packet.root);
+    const isPassedOver = index.targets.get(key) === root && roots.get(root)?.incomplete === false;
     const saysNothing = packet.text === '' || packet.action === 'add';
-    if (saysNothing) hidden.add(entryKey({ message, author }));
+    if (saysNothing && (isPassedOver || !index.threads.has(root))) hidden.add(key);
   }
   return { index, roots, hidden };
 }
