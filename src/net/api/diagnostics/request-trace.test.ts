@@ -1,12 +1,13 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { RIVU_DOMAIN_ORIGIN, RIVU_IP_ORIGIN } from '@/net/deployment';
+import { appState } from '@/platform/app-state.memory';
 import { classifyServerRequest, classifyServerRequestMethod, classifyServerRequestOrigin } from './request-kinds';
 import {
   boundedServerRequestReport,
   type ServerRequestTraceEntry,
   sanitizeServerRequestDiagnostics,
 } from './request-report';
-import { createServerRequestTraceStore } from './request-trace';
+import { createServerRequestTraceStore, type ServerRequestResult } from './request-trace';
 
 test.each([
   ['/health', 'health'],
@@ -137,7 +138,7 @@ test('a request leaves its times, of each step the first', async () => {
   at(60, () => trace.progress(150));
   at(70, () => trace.finish('ok'));
   trace.finish('network');
-  await vi.advanceTimersByTimeAsync(1000);
+  await vi.advanceTimersByTimeAsync(60_000);
   expect(JSON.parse(log.text!)).toEqual({
     v: 1,
     entries: [
@@ -159,12 +160,30 @@ test('a request leaves its times, of each step the first', async () => {
   });
 });
 
-test('a burst is one write, what fails is written later, and a new start goes on with the file', async () => {
+test('requests that go on all the time cost a write a minute; a failure and the end on the screen are written soon', async () => {
+  const { log, open } = createLog();
+  const store = open();
+  const request = async (result: ServerRequestResult) => {
+    store.beginServerRequestTrace('/health', 'GET').finish(result);
+    await vi.advanceTimersByTimeAsync(1000);
+    return log.writes;
+  };
+  for (let second = 0; second < 59; second++) expect(await request('ok')).toBe(0);
+  expect(await request('ok')).toBe(1);
+  expect(await request('ok')).toBe(1);
+  expect(await request('network')).toBe(2);
+  expect(await request('network')).toBe(2);
+  appState.change('background');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(log.writes).toBe(3);
+});
+
+test('what could not be written is written later, and a new start goes on with the file', async () => {
   const { log, open } = createLog();
   const store = open();
   log.failing = 'write';
   for (let count = 0; count < 3; count++) store.beginServerRequestTrace('/health', 'GET').finish('ok');
-  await vi.advanceTimersByTimeAsync(1000);
+  await vi.advanceTimersByTimeAsync(60_000);
   expect(log.text).toBeNull();
   log.failing = '';
   store.beginServerRequestTrace('/health', 'GET').finish('timeout');

@@ -1,6 +1,7 @@
 import { isIntegerWithin } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { within } from '@/basics/within';
+import { appState } from '@/platform/app-state';
 import { files } from '@/platform/files';
 import { classifyServerRequest, classifyServerRequestMethod, classifyServerRequestOrigin } from './request-kinds';
 import {
@@ -52,15 +53,21 @@ export type ServerRequestTraceStore = {
 };
 
 const MOST_PENDING = 200;
+const SOON_MS = 1000;
+const USUAL_MS = 60_000;
 
-/** Keeps the log: new entries wait for `flushDelay` milliseconds, so that a burst of requests costs one write. */
+/**
+ * Keeps the log. There is always some request: to spare the disk, what is new is written after a minute, or when the app leaves
+ * the screen. When requests begin to fail that is written soon.
+ */
 export function createServerRequestTraceStore(
   file: RequestLogFile,
   clock: () => number = Date.now,
-  flushDelay = 1000,
 ): ServerRequestTraceStore {
   let pending: ServerRequestTraceEntry[] = [];
-  let timer: ReturnType<typeof setTimeout> | undefined;
+  let isFailing = false;
+  let due = Number.POSITIVE_INFINITY;
+  let endWait = () => {};
   /** Counts the clears. */
   let generation = 0;
   /** What the file holds was cleared, whether or not it is gone. */
@@ -71,7 +78,22 @@ export function createServerRequestTraceStore(
     pending.push(entry);
     // Choosing what to keep takes as long as a quick request, so not after each of them.
     if (pending.length >= MOST_PENDING) pending = boundedServerRequestReport(pending)?.entries ?? [];
-    timer ??= setTimeout(() => void flush(), flushDelay);
+    const isNews = entry.result !== 'ok' && !isFailing;
+    isFailing = entry.result !== 'ok';
+    flushWithin(isNews ? SOON_MS : USUAL_MS);
+  }
+
+  function flushWithin(pause: number): void {
+    const at = performance.now() + pause;
+    if (at >= due) return;
+    stopWaiting();
+    due = at;
+    const timer = setTimeout(() => void flush(), pause);
+    const endWatch = appState.watch(() => void flush());
+    endWait = () => {
+      clearTimeout(timer);
+      endWatch();
+    };
   }
 
   async function stored(): Promise<ServerRequestTraceEntry[]> {
@@ -79,13 +101,13 @@ export function createServerRequestTraceStore(
     return sanitizeServerRequestDiagnostics(await file.read())?.entries ?? [];
   }
 
-  function stopTimer(): void {
-    clearTimeout(timer);
-    timer = undefined;
+  function stopWaiting(): void {
+    endWait();
+    due = Number.POSITIVE_INFINITY;
   }
 
   function flush(): Promise<void> {
-    stopTimer();
+    stopWaiting();
     return steps.run('', async () => {
       if (pending.length === 0) return;
       const known = generation;
@@ -160,7 +182,7 @@ export function createServerRequestTraceStore(
 
     async clearServerRequestDiagnostics() {
       generation += 1;
-      stopTimer();
+      stopWaiting();
       pending = [];
       isCleared = true;
       await steps.run('', async () => {
