@@ -42,6 +42,13 @@ phoneTest('two people write to each other, and all is there after the app was ki
   await anna.press('Отправить: Boris');
   await anna.press('Отправить выбранному');
   await boris.press('Открыть файл');
+
+  await boris.press('Профиль контакта');
+  await boris.press('Изменить');
+  await boris.press('Открыть календарь');
+  await boris.until('a calendar', () => boris.do('dialog'));
+  await boris.do('answer', '1990-03-12');
+  await boris.until('the chosen day', async () => (await boris.valueOf('День рождения контакта')) === '12.03.1990');
 });
 
 phoneTest('a phone in the pocket tells of messages and rings', async stage => {

@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { runInThisContext } from 'node:vm';
 import { parentPort, workerData } from 'node:worker_threads';
+import { datePickers } from './date-pickers';
 import { becomePhoneEngine } from './engine';
 import { aesModule } from './expo-aes';
 import { audioModule } from './expo-audio';
@@ -62,6 +63,7 @@ const internet = new Internet(addresses);
 const calls = webrtcModule(callLine, (event, value) => instance.emit(event, value));
 const modules: Modules = {
   ...reactModules(instance, tree, around),
+  ...datePickers(around),
   WebSocketModule: webSocketModule(internet, (event, value) => instance.emit(event, value)),
   WebRTCModule: calls.module,
   NitroModules: nitroModule,
