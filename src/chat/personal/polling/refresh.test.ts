@@ -28,10 +28,11 @@ test('what somebody wrote who was blocked or has left is never opened', async ()
   const deliver = vi.spyOn(Conversation.prototype, 'deliver');
   // The server takes back what a contact wrote who is removed, and keeps what was there before a block.
   vi.spyOn(hub, 'poll').mockResolvedValue();
+  await hub.pollWork;
   await boris.write('Read me');
-  vi.mocked(hub.poll).mockRestore();
   await me.post('/api/blocks', { peer: boris.key, blocked: true });
   await vera.person.post('/api/contacts/remove', { peer: me.key, id: randomHex(32) });
+  vi.mocked(hub.poll).mockRestore();
   hub.wake();
   await vi.waitFor(() => expect([...hub.dialogs.keys()]).toEqual([gleb.key]));
   await vi.waitFor(async () => expect((await me.get('/api/inbox')).body.items).toEqual([]));

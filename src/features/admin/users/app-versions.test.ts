@@ -3,7 +3,7 @@ import { t } from '@/core/i18n/language';
 import { appVersionLines } from './app-versions';
 
 test('what a server says of an app is shown only when it is sound', () => {
-  const seen = Date.UTC(2025, 0, 2, 12);
+  const seen = new Date(2025, 0, 2, 12).getTime();
   const sound = { client: 'android', version: 'v12', build: 345, seen };
   const wrong = [
     null,
