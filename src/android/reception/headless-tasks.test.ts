@@ -12,6 +12,7 @@ import { type ReceptionContext, registerNativeReceptionWork } from './reception-
 const SESSION = 'a'.repeat(32);
 const WORK = 'b'.repeat(32);
 const PLANNED = '01234567-89ab-cdef-0123-456789abcdef';
+const LONGEST_TASK_MS = 70_000;
 
 /** What the phone's service was told, in order. */
 let log: string[];
@@ -70,7 +71,7 @@ const wake = (kind: string, inMs: number, more = {}) => ({
 
 async function start(task: string, input: unknown): Promise<string[]> {
   const run = backgroundTasks.start(task, input);
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(LONGEST_TASK_MS);
   await run;
   return log;
 }
@@ -137,7 +138,7 @@ test('a phone without the service receives by itself every quarter of an hour', 
   await androidRuntime().startBackground({ url: '', token: '', owner: '', language: 'ru', forceService: false });
   work(() => log.push('received'));
   const pass = periodicWork.pass();
-  await vi.runAllTimersAsync();
+  await vi.advanceTimersByTimeAsync(LONGEST_TASK_MS);
   await pass;
   expect(log).toEqual(['groups', 'received', 'badge']);
   await androidRuntime().stopBackground();

@@ -241,12 +241,13 @@ test.each(['declines it late', 'rang on without a network'])(
     await phasesBecome('ringing', 'incoming');
     const left = boris.kill();
     const tablet = await withCalls(await startPhone('Tablet', server, left));
-    boris = await withCalls(await startPhone('Boris', server, left));
     const { conversation } = await tablet.dialog(anna);
+    // What it has asked before, it hears while the other one starts.
+    vi.spyOn(tablet.hub.api!, 'nativeCallStatus').mockResolvedValue({ active: true });
+    boris = await withCalls(await startPhone('Boris', server, left));
     await vi.waitFor(() => expect(conversation.calls.call.phase).toBe('incoming'), DEADLINE_MS);
     await phasesBecome('ringing', 'incoming');
 
-    vi.spyOn(tablet.hub.api!, 'nativeCallStatus').mockResolvedValue({ active: true });
     await boris.hub.accept(anna.key);
     await phasesBecome('connecting', 'connecting');
     if (what === 'declines it late') await tablet.hub.hangup(anna.key);
