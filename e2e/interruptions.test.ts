@@ -36,6 +36,7 @@ browserTest('a call that nobody answers leaves what is being made', async ({ ope
   await ring();
   expect(await title.inputValue()).toBe('Birthday of Dora');
   await button(boris, 'Назад').click();
+  await button(boris, 'Удалить').click();
 
   await button(boris, 'Записать круглое видео').click();
   await button(boris, 'Начать запись видео').click();

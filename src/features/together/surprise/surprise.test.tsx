@@ -1,9 +1,11 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react';
 import type { ReactNode } from 'react';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import type { OpenChat } from '@/chat/open-chat';
+import { applyLanguage } from '@/core/i18n/language';
 import { encodeExperiment } from '@/model/activities/experiment/packet';
 import { createExperiment } from '@/model/activities/experiment/steps';
+import { pressAlertButton } from '@/platform/alert-dialog.memory';
 import { InsetsProvider, initialInsets } from '@/platform/window-frame';
 import type { ToolChat } from '@/screens/chat/tools/chat-tool';
 import { type OpenExperiment, useSurprise } from './surprise';
@@ -53,6 +55,17 @@ test('nobody reads the chat again while a new event is written', async () => {
   fireEvent.change(field, { target: { value: 'Birthday' } });
   expect((field as HTMLInputElement).value).toBe('Birthday');
   expect(reads).toBe(before);
+});
+
+test('“back” asks before it throws away an event that is being written', async () => {
+  applyLanguage('ru');
+  const close = vi.fn();
+  show(<Window {...tool} close={close} opened={{ tool: 'surprise' }} />);
+  fireEvent.change(await screen.findByTestId('experiment-title'), { target: { value: 'Birthday' } });
+  fireEvent.click(screen.getByRole('button', { name: 'Назад' }));
+  expect(close).not.toHaveBeenCalled();
+  pressAlertButton('Удалить');
+  expect(close).toHaveBeenCalledOnce();
 });
 
 test('without a way to the server an event is read as far as it is known', () => {

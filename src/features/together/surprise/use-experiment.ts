@@ -73,7 +73,8 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
   /** Two presses can come before anything is drawn again. */
   const published = useRef<ExperimentDraft>(undefined);
 
-  useBegunWork(input !== '' || Object.values(draft).flat().some(Boolean));
+  const isWritten = Object.values(draft).flat().some(Boolean);
+  useBegunWork(input !== '' || isWritten);
 
   const members = people
     .map(({ publicKey }) => publicKey)
@@ -161,6 +162,8 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
     nameOf: (key: string) => people.find(({ publicKey }) => publicKey === key)?.name ?? '—',
 
     draft,
+    /** Something stands in the draft, and would be lost. */
+    isWritten,
     edit,
     /** Puts them behind those that are written, as far as there is room. */
     addTasks(tasks: readonly string[]) {

@@ -4,12 +4,11 @@ import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import type { OpenChat } from '@/chat/open-chat';
 import type { PhotoPoint } from '@/core/formats/photo-point';
 import { failureText } from '@/core/i18n/failure-text';
-import { t } from '@/core/i18n/language';
-import { showAlert } from '@/platform/alert-dialog';
 import { askPermission, hasPermission } from '@/platform/device-permission';
 import { keyboard } from '@/platform/keyboard';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
+import { askToDiscard } from '../../shared/ask-to-discard';
 import { CAMERA_UNAVAILABLE } from '../photo/camera';
 import { PHOTO_UNREADABLE, type PreparedPhoto, pickPhoto, preparePhoto } from '../photo/prepared-photo';
 import { type CardSending, createCardSending } from '../sending/send-card';
@@ -154,10 +153,7 @@ export function useDraft(chat: OpenChat, onSent: () => void, onClose: () => void
     if (page === 'sources' && photo) return change({ page: 'photo' });
     if (doing === 'sending') return;
     if (!photo || !(point || text.trim())) return onClose();
-    showAlert(t('Удалить черновик?'), undefined, [
-      { text: t('Отмена'), style: 'cancel' },
-      { text: t('Удалить'), style: 'destructive', onPress: onClose },
-    ]);
+    askToDiscard(onClose);
   };
 
   return {

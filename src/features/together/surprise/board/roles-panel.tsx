@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { ExperimentStep } from '@/model/activities/experiment/threads';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useActivityBack } from '../../frame/activity-host';
+import { askToDiscard } from '../../shared/ask-to-discard';
 import type { RolesScene } from '../look/headings';
 import { Board, CompleteBoard } from './board';
 import type { EventView, Unfolded } from './board-page';
@@ -45,6 +46,7 @@ export function RolesPanel({ event, close, discuss }: RolesPanelProps) {
     if (isOwnTask) go(asked === 'release' ? 'mine' : undefined);
     else if (contested || (!thread && asked === 'example')) go();
     else if (Object.values(unfolded).some(Boolean)) setUnfolded(folded);
+    else if (!thread && event.isWritten) askToDiscard(close);
     else return false;
     return true;
   });
