@@ -263,6 +263,21 @@ test('the earliest of finishes with the same answers counts, and nothing after i
   expect(() => createChallengeFinish(before, boris, challengeRef(early))).toThrow('Challenge cannot be completed');
 });
 
+test('whoever deletes a step that never counted spoils nothing', () => {
+  const twice = play();
+  const answer = createChallengeContribution(twice.thread, boris);
+  twice.post(boris, answer);
+  const other = twice.post(boris, answer);
+  twice.entries = twice.without(other);
+  expect(twice.thread).toMatchObject({ incomplete: false, contributions: [{}, {}] });
+
+  const ended = play();
+  const late = createChallengeContribution(ended.thread, boris);
+  ended.finish(anna);
+  ended.entries = ended.without(ended.post(boris, late));
+  expect(ended.thread).toMatchObject({ incomplete: false, completed: true });
+});
+
 test('only a start of this group that answers nothing begins a challenge', () => {
   const replyTo = { id: '9'.repeat(32), author: boris, text: 'Привет' };
   expect(new PlayedChallenge(people, 'free', { replyTo }).index().threads.size).toBe(0);

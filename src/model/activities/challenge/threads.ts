@@ -98,15 +98,17 @@ export function indexChallenges(chatSteps: ChallengeSteps, { groupId, members }:
       thread.present = members ? stillThere(participants, members, launch!.entry.message.time) : participants;
       readEntries(thread, steps, people);
       readFinishes(thread, steps, people);
+      const answered = new Set(thread.contributions.map(stepAuthor));
+      const isOver = Boolean(thread.completion) || thread.present.every(person => answered.has(person));
+      // People may delete a photo that never counted: the second one of the same person, or one that came after the end.
+      const isMissed = (author: string) => people.has(author) && (author === stepAuthor(root) || !answered.has(author));
       if (
         repeated.get(key)?.some(({ entry }) => people.has(entry.author)) ||
-        [...(chatSteps.deleters.get(key) ?? [])].some(author => people.has(author))
+        (!isOver && [...(chatSteps.deleters.get(key) ?? [])].some(isMissed))
       ) {
         thread.incomplete = true;
       }
-      const answered = new Set(thread.contributions.map(stepAuthor));
-      const everybodyAnswered = thread.present.every(person => answered.has(person));
-      thread.completed = !thread.incomplete && (Boolean(thread.completion) || everybodyAnswered);
+      thread.completed = !thread.incomplete && isOver;
       if (root.packet.mode === 'free') {
         thread.contributions = [root, ...thread.contributions.filter(step => step !== root).sort(compareSteps)];
       }
