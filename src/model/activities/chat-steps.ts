@@ -78,7 +78,7 @@ export function collectSteps<Packet>(
 }
 
 /** Somebody came after it was written, or it can't be sent for good: its author has to write it again. */
-function isRefused(message: AnyMessage): boolean {
+export function isRefused(message: AnyMessage): boolean {
   const isBlocked = 'retryBlocked' in message && message.retryBlocked === true;
   return message.status === 'pending' && (isBlocked || message.secureFailure !== undefined);
 }

@@ -37,6 +37,7 @@ function openEvent(begun: boolean) {
       return entries.map(({ message }) => message);
     },
     authorOf: ({ id }: { id: string }) => entries.find(({ message }) => message.id === id)!.author,
+    messageOf: ({ id }: { id: string }) => entries.find(({ message }) => message.id === id)?.message,
     markRead: async () => {},
   } as unknown as OpenChat;
   const root = entries[0] && entryRef(entries[0]);
@@ -52,11 +53,11 @@ function openEvent(begun: boolean) {
     },
     { initialProps: people },
   );
-  return { result, index, say, sent, rerender };
+  return { result, index, entries, say, sent, rerender };
 }
 
 test('a task that somebody has just taken says so, and another one is taken once', async () => {
-  const { result, index, say, sent } = openEvent(true);
+  const { result, index, entries, say, sent, rerender } = openEvent(true);
   const thread = [...index.threads.values()][0]!;
   const { packet, options } = advanceExperiment(thread, boris, { action: 'claim', index: 0 });
   say(boris, encodeExperiment(packet), options);
@@ -68,7 +69,12 @@ test('a task that somebody has just taken says so, and another one is taken once
   await act(async () => press('claim', thread.steps[1]));
   await act(async () => press('claim', thread.steps[1]));
   expect(sent).toHaveLength(1);
-  expect(result.current.error).toBe('');
+  expect(result.current).toMatchObject({ error: '', isBlocked: true });
+
+  // Somebody has joined before it left.
+  Object.assign(entries.at(-1)!.message, { status: 'pending', retryBlocked: true });
+  rerender(people);
+  expect(result.current.isBlocked).toBe(false);
 });
 
 test('two presses begin one event', async () => {

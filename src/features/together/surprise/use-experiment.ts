@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
+import { isRefused } from '@/model/activities/chat-steps';
 import {
   EXPERIMENT_MAX_ACTIONS,
   EXPERIMENT_MAX_ITEMS,
@@ -97,7 +98,10 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
 
   const isWaiting = () => {
     const id = sent.current.get(selected);
-    return id !== undefined && !index.targets.has(refKey({ author: own, id }));
+    if (id === undefined || index.targets.has(refKey({ author: own, id }))) return false;
+    // What somebody's arrival has kept from leaving never comes.
+    const message = chat.messageOf({ author: own, id });
+    return !message || !isRefused(message);
   };
   // What has begun goes on, however many come or leave.
   const isPossible =
