@@ -95,7 +95,7 @@ export function indexChallenges(chatSteps: ChallengeSteps, { groupId, members }:
     if (steps && launchThread(thread, steps)) {
       const people = new Set(thread.participants);
       const { participants, launch } = thread;
-      thread.present = members ? stillThere(participants, members, launch!.entry.message.time) : participants;
+      thread.present = members ? stillThere(participants, members, launch!.entry.message) : participants;
       readEntries(thread, steps, people);
       readFinishes(thread, steps, people);
       const answered = new Set(thread.contributions.map(stepAuthor));

@@ -133,6 +133,9 @@ test('a surprise goes on for those who were there when it began', () => {
   expect(() => advanceExperiment(since(time), vera, { action: 'add', text: 'Чай' })).toThrow('history changed');
   // Boris has left and come back: others can take what he had.
   expect(since(time + 1)).toMatchObject({ present: [anna], steps: [{ claims: [anna] }, { claims: [] }] });
+  // By the server's clock he was there: that of Anna's phone is behind.
+  Object.assign(chat.root.message, { remote: { createdAt: time + 1 } });
+  expect(since(time + 1)).toMatchObject({ present: [anna, boris] });
 });
 
 test('without its beginning nobody sees or hears of a step that says nothing of its own', () => {

@@ -74,7 +74,7 @@ function playThread(
 ): ExperimentThread {
   const start = root.packet;
   const { tool, participants, items } = start;
-  const present = stillThere(participants, members, root.entry.message.time);
+  const present = stillThere(participants, members, root.entry.message);
   const adding = tool === 'surprise' ? related.filter(({ packet }) => isAddedTask(packet)) : [];
   const rules = { start, author: stepAuthor(root), added: new Set(adding.map(stepKey)) };
   const thread: ExperimentThread = {
