@@ -151,7 +151,7 @@ browserTest(
     const [anna, boris] = await twoChats(stage);
     await anna.context().setOffline(true);
     await send(anna, clip);
-    await anna.getByText('Не удалось подключиться.').waitFor(LONG);
+    await anna.getByText(/Не удалось подключиться|Проверь интернет/).waitFor(LONG);
     await anna.context().setOffline(false);
     await expectSameVideo(anna, boris);
   },
