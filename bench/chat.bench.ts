@@ -20,6 +20,7 @@ import { compare, judge } from './compare';
 
 const nothing = () => {};
 const hooks = {
+  mayAsk: async () => {},
   messages: nothing,
   status: nothing,
   error: nothing,

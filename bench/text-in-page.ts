@@ -11,6 +11,7 @@ import { randomBytes } from '@/platform/random';
 
 const nothing = () => {};
 const hooks = {
+  mayAsk: async () => {},
   messages: nothing,
   status: nothing,
   error: nothing,
