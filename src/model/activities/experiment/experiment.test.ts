@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { GroupMessage } from '../../messages/message-records';
 import { previewText, type ToolEntry } from '../packet-text';
 import { anna, asMembers, boris, expectSameInAnyOrder, PlayedChat, vera } from '../played-chat.fixture';
 import { quietActivityKeys } from '../quiet-activities';
@@ -142,7 +143,10 @@ test('without its beginning nobody sees or hears of a step that says nothing of 
   const chat = new PlayedExperiment('help');
   const offer = chat.act(boris, { action: 'volunteer' });
   const hiddenIn = (entries: ToolEntry[]) => surprisePresentation(entries, members).hidden.size;
-  expect([hiddenIn(chat.entries), hiddenIn([offer]), quietActivityKeys([offer]).size]).toEqual([0, 1, 1]);
+  const inGroup = { ...offer, message: { ...offer.message, author: boris } as GroupMessage };
+  expect([hiddenIn(chat.entries), hiddenIn([inGroup]), quietActivityKeys([inGroup]).size]).toEqual([0, 1, 1]);
+  // With one contact it may answer what Anna has asked on her other device, unless she has deleted that.
+  expect([hiddenIn([offer]), hiddenIn(chat.without(chat.root))]).toEqual([0, 1]);
 });
 
 test('what somebody does on two devices that know nothing of each other counts as far as the rules allow', () => {

@@ -1,7 +1,7 @@
 import type { AnyMessage } from '../../messages/message-records';
 import { mayHoldStep, stepKey } from '../chat-steps';
 import { entryKey, entryRef, refKey, sameRef, type ToolEntry } from '../packet-text';
-import { experimentMessage } from './packet';
+import { type ExperimentAction, experimentMessage } from './packet';
 import { buildExperimentIndex, type ExperimentIndex, type ExperimentMember, type ExperimentThread } from './threads';
 
 /** The surprises of a chat, in which people share out tasks, as its timeline shows them. */
@@ -36,9 +36,24 @@ export function surprisePresentation(
     const root = refKey(packet.root);
     const isPassedOver = index.targets.get(key) === root && roots.get(root)?.incomplete === false;
     const saysNothing = packet.text === '' || packet.action === 'add';
-    if (saysNothing && (isPassedOver || !index.threads.has(root))) hidden.add(key);
+    const isLoose = isPassedOver || !index.threads.has(root);
+    if (isLoose && saysNothing && !isOfferElsewhere({ message, author }, packet, entries)) hidden.add(key);
   }
   return { index, roots, hidden };
+}
+
+/**
+ * Whether a contact answers a request for help that the user wrote on another device. A personal chat has it there alone, while
+ * groups bring it to all; one that was deleted leaves its place.
+ */
+function isOfferElsewhere(
+  entry: ToolEntry,
+  { root, action }: ExperimentAction,
+  entries: readonly ToolEntry[],
+): boolean {
+  const isOffer = action === 'volunteer' || action === 'withdraw';
+  if (!isOffer || 'author' in entry.message || root.author === entry.author) return false;
+  return !entries.some(each => sameRef(entryRef(each), root));
 }
 
 /** The start, then the accepted actions. */
