@@ -149,7 +149,7 @@ browserTest('messages shine through the message field only while one goes back t
 });
 
 browserTest('whoever chooses or answers a message keeps it before their eyes', async ({ open }) => {
-  const lines = Array.from({ length: 40 }, (_, index) => said(`No. ${index + 1}`, index + 1));
+  const lines = Array.from({ length: 40 }, (_, index) => said(`No. ${index + 1}!`, index + 1));
   const photos = [0, 1, 2].map((index): ChatMessage => {
     const album = { id: idOf(90), index, count: 3 };
     const file = { name: 'a.jpg', mime: 'image/jpeg', bytes: 9, parts: 1, digest: 'a'.repeat(64) };
@@ -160,24 +160,24 @@ browserTest('whoever chooses or answers a message keeps it before their eyes', a
   await openChat(anna, 'Boris');
   const place = async (text: string) =>
     Math.round((await anna.getByText(text, { exact: true }).last().boundingBox())?.y ?? 0);
-  await message(anna, 'No. 40').waitFor();
-  const chosen = await place('No. 40');
-  await message(anna, 'No. 40').click({ button: 'right' });
+  await message(anna, 'No. 40!').waitFor();
+  const chosen = await place('No. 40!');
+  await message(anna, 'No. 40!').click({ button: 'right' });
   await press(anna, 'Выбрать');
   // The photos unfold below it.
   await anna.getByText('Выбрано: 1').waitFor();
   await anna.waitForTimeout(300);
-  expect(Math.abs((await place('No. 40')) - chosen)).toBeLessThan(10);
+  expect(Math.abs((await place('No. 40!')) - chosen)).toBeLessThan(10);
   await press(anna, 'Отменить выбор');
-  await expect.poll(() => place('No. 40')).toBe(chosen);
+  await expect.poll(() => place('No. 40!')).toBe(chosen);
 
   await anna.mouse.move(200, 400);
   await anna.mouse.wheel(0, -1500);
-  await message(anna, 'No. 20').click({ button: 'right' });
+  await message(anna, 'No. 20!').click({ button: 'right' });
   await press(anna, 'Ответить');
   await messageField(anna).click();
   await anna.waitForTimeout(300);
-  expect(await place('No. 20')).toBeGreaterThan(0);
+  expect(await place('No. 20!')).toBeGreaterThan(0);
   await anna.keyboard.type('Yes');
   await press(anna, 'Отправить');
   await message(anna, 'Yes').waitFor();
