@@ -92,6 +92,7 @@ export const contactCodes: Area = {
               `INSERT INTO contact_codes (id, issuer, issuer_name, code_hash, automatic, state, expires)
                VALUES (?, ?, ?, ?, ?, 'ready', ?)`,
             ).run(id, caller.key, name, digest(codeOf(server, caller.key, id)), isAutomatic, server.now() + CODE_MS);
+            server.events.changed([caller.key], 'personal');
           }
           const row = findCode(server, id)!;
           const item = itemFor(server, caller.key, row);
@@ -196,6 +197,7 @@ export function connectDirectly(server: Server, peer: string, caller: string): C
       `INSERT INTO contact_codes (id, issuer, issuer_name, automatic, state, claimer, claimer_name, epoch)
        VALUES (?, ?, ?, 1, 'accepted', ?, ?, ?)`,
     ).run(randomHex(32), peer, publishedName(server, peer), caller, publishedName(server, caller), epoch);
+    server.events.changed([peer, caller], 'personal');
   }
   return itemFor(server, caller, find()!);
 }

@@ -112,6 +112,7 @@ function enroll(server: Server, guest: Guest, body: Request['body']): void {
   server
     .sql('UPDATE invitations SET guest = ?, receipt = ?, expires = ? WHERE id = ?')
     .run(guest.key, receipt, NEVER, row.id);
+  server.events.changed([row.issuer], 'personal');
 }
 
 function usedInvitation(): Refusal {

@@ -1,4 +1,5 @@
 import { createListeners } from '@/basics/listeners';
+import { pauseLeft } from '@/basics/pause';
 import { hasSameMembers } from '@/basics/same-members';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { failureText } from '@/core/i18n/failure-text';
@@ -6,12 +7,15 @@ import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { accessClient, loadAccess } from '@/net/api/access/access-client';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
+import type { ServerEvent } from '@/net/events/server-events';
 import { type ContactCodeItem, readContactCodes } from './contact-code';
 import { announceInvitation, processAccountInvitations } from './invitation-progress';
 import { joinedByLink } from './link-invitation';
 import type { PairingReceipt } from './pairing-receipt';
 
 const PAUSE_MS = 5000;
+/** Where the server tells of each change there is less need to ask. */
+const ANNOUNCED_MS = 60_000;
 /** The status of a profile that has no account. */
 const ACCOUNT_REQUIRED = 428;
 
@@ -66,27 +70,51 @@ export const codeList = {
 function startPoll(): Poll {
   let isOver = false;
   let isAsking = false;
+  let hearsEvents = false;
+  /** Something may have changed since the last question, or that one failed. */
+  let isNews = false;
+  let askedAt = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let opening: Promise<ServerClient> | undefined;
   let running = Promise.resolve();
   let next: Promise<void> | undefined;
 
   const client = () => {
-    opening ??= openClient().catch(failure => {
-      opening = undefined;
-      throw failure;
-    });
+    opening ??= openClient().then(
+      opened => {
+        opened.watchEvents(hear);
+        return opened;
+      },
+      failure => {
+        opening = undefined;
+        throw failure;
+      },
+    );
     return opening;
+  };
+  const hear = (event: ServerEvent) => {
+    hearsEvents = event.type !== 'disconnected';
+    if (event.type !== 'changed' || event.topic === 'personal') isNews = true;
+    if (!isAsking) plan();
+  };
+  const plan = () => {
+    clearTimeout(timer);
+    const pause = hearsEvents && !isNews ? ANNOUNCED_MS : PAUSE_MS;
+    timer = setTimeout(() => void refresh(), pauseLeft(askedAt + pause, pause));
   };
   const ask = async () => {
     next = undefined;
     if (isOver) return;
     clearTimeout(timer);
     isAsking = true;
+    isNews = false;
     const [news, joined] = await Promise.all([readList(client), joinedByLink(client, list.joined)]);
     isAsking = false;
     if (isOver) return;
-    timer = setTimeout(() => void refresh(), PAUSE_MS);
+    // Whoever has no account gets the same answer until that changes.
+    isNews ||= news.failure !== '' && news.hasAccount !== false;
+    askedAt = Date.now();
+    plan();
     if (joined && joined !== list.joined) announceInvitation(noticeOfJoining, joined.name);
     show({ ...news, joined });
   };

@@ -1,6 +1,8 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { listContacts } from '@/model/contacts/contact-list';
+import { ServerClient } from '@/net/api/client/server-client';
+import type { ServerEvent } from '@/net/events/server-events';
 import { incomingLinks } from '@/platform/incoming-links.memory';
 import { registeredPerson } from '../../../server/testing/test-person';
 import { accountServerBeforeEach, register, takePhone } from '../account.fixture';
@@ -14,7 +16,11 @@ import { issueContactCode } from './own-code';
 
 const server = accountServerBeforeEach();
 let endWatch = () => {};
-afterEach(() => endWatch());
+afterEach(() => {
+  endWatch();
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 /** Anna's phone, on which the app is open, and what it says. */
 async function annasPhone(): Promise<string[]> {
@@ -51,6 +57,33 @@ test('whoever enters the code becomes a contact, once', async () => {
   const next = await issueContactCode(await codeList.client(), 'Анна');
   expect(next).toMatchObject({ state: 'ready' });
   expect(next.id).not.toBe(code.id);
+});
+
+test('where the server tells of changes it is asked once a minute, and soon after one', async () => {
+  await register(server);
+  let tell = (_event: ServerEvent) => {};
+  vi.spyOn(ServerClient.prototype, 'watchEvents').mockImplementation(listener => {
+    tell = listener;
+    return () => {};
+  });
+  const asked = vi.spyOn(ServerClient.prototype, 'contactCodes').mockResolvedValue({ items: [] });
+  vi.useFakeTimers();
+  endWatch = codeList.watch(() => {});
+  const asksWithin = async (seconds: number) => {
+    asked.mockClear();
+    await vi.advanceTimersByTimeAsync(seconds * 1000);
+    return asked.mock.calls.length;
+  };
+  expect(await asksWithin(21)).toBe(5);
+  tell({ type: 'ready' });
+  await asksWithin(6);
+  expect(await asksWithin(58)).toBe(1);
+  tell({ type: 'changed', topic: 'groups' });
+  expect(await asksWithin(10)).toBe(0);
+  tell({ type: 'changed', topic: 'personal' });
+  expect(await asksWithin(0)).toBe(1);
+  tell({ type: 'disconnected' });
+  expect(await asksWithin(21)).toBe(4);
 });
 
 test('the link to a code that somebody else has used is offered no longer', async () => {

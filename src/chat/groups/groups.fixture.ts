@@ -8,6 +8,7 @@ import type { Group, GroupMember } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
+import type { ServerEvent } from '@/net/events/server-events';
 import { randomBytes } from '@/platform/random';
 import type { GroupConversation } from './conversation/group-conversation';
 import { GroupHub } from './hub/group-hub';
@@ -73,6 +74,8 @@ export function scriptedServer(groups: readonly Group[] = []) {
     groups,
     requests: [] as { path: string; query: URLSearchParams; body: unknown }[],
     answers: {} as { [path: string]: ServerAnswer },
+    /** Tells the client of a change, as the server does. */
+    tell: (_event: ServerEvent) => {},
     sent: (path: string) => server.requests.filter(request => request.path === path).map(({ body }) => body),
   };
   /** The memberships for which deletions were asked, by group. */
@@ -113,6 +116,10 @@ export function scriptedServer(groups: readonly Group[] = []) {
     groupDirectory: (version = '', together = false) =>
       request(`/api/groups?directory=${version}${together ? '&includeTogether=true' : ''}`),
     supportsGroupDeliverySnapshot: true,
+    watchEvents(listener: typeof server.tell) {
+      server.tell = listener;
+      return () => {};
+    },
     close() {},
   };
   return Object.assign(server, { client: client as unknown as ServerClient });

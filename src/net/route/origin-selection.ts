@@ -9,10 +9,10 @@ export const ROUTE_FALLBACK_DELAY_MS = 150;
 
 /**
  * The first of two origins that answers its health check. The second is asked a little later, or at once when the first
- * has failed or when `hint` names the second.
+ * has failed or when `hint` names the second. There may be only one.
  */
 export async function selectOrigin(
-  [first, second]: readonly [Candidate, Candidate],
+  [first, second]: readonly [Candidate, Candidate?],
   probe: (candidate: Candidate, signal: AbortSignal) => Promise<string>,
   hint: Promise<string | undefined>,
 ): Promise<string> {
@@ -22,10 +22,10 @@ export async function selectOrigin(
   const secondsTurn = new Promise<void>(begin => {
     timer = setTimeout(begin, ROUTE_FALLBACK_DELAY_MS);
     firstProbe.catch(() => begin());
-    void hint.then(origin => origin === second.origin && begin());
+    void hint.then(origin => origin === second?.origin && begin());
   });
   try {
-    return await Promise.any([firstProbe, secondsTurn.then(() => probe(second, probes.signal))]);
+    return await Promise.any([firstProbe, ...(second ? [secondsTurn.then(() => probe(second, probes.signal))] : [])]);
   } catch {
     throw new TypeError('Network request failed');
   } finally {

@@ -18,6 +18,8 @@ const HINT_REWRITE_MS = 300_000;
 
 const IP: Candidate = { origin: RIVU_IP_ORIGIN, timeout: DIRECT_PROBE_MS };
 const DOMAIN: Candidate = { origin: RIVU_DOMAIN_ORIGIN, timeout: DOMAIN_PROBE_MS };
+/** As in a browser. */
+const IS_ONE_ADDRESS = RIVU_IP_ORIGIN === RIVU_DOMAIN_ORIGIN;
 
 /** What a route works with. Whatever is missing it does without. */
 export type RouteMeans = {
@@ -40,8 +42,8 @@ export function createServerRoute({
   identityFetch,
 }: RouteMeans) {
   const direct = createServiceEndpointRoute(fetch, services, identityFetch);
-  /** Of two addresses that are the same, as in a browser, one needn't be chosen before it fails. */
-  let chosen = RIVU_IP_ORIGIN === RIVU_DOMAIN_ORIGIN ? RIVU_IP_ORIGIN : undefined;
+  /** Where there is only one address, it needn't be chosen before it fails. */
+  let chosen = IS_ONE_ADDRESS ? RIVU_IP_ORIGIN : undefined;
   let selection: Promise<string> | undefined;
   /** The origin that failed last: the next selection tries the other one first. */
   let avoided: string | undefined;
@@ -58,7 +60,8 @@ export function createServerRoute({
   }
 
   async function select(): Promise<string> {
-    const order = avoided === RIVU_IP_ORIGIN ? ([DOMAIN, IP] as const) : ([IP, DOMAIN] as const);
+    const both = avoided === RIVU_IP_ORIGIN ? ([DOMAIN, IP] as const) : ([IP, DOMAIN] as const);
+    const order = IS_ONE_ADDRESS ? ([DOMAIN] as const) : both;
     const probe = (candidate: Candidate, signal: AbortSignal) => probeHealth(candidate, signal, fetch, controlFetch);
     chosen = await selectOrigin(order, probe, readHint());
     generation += 1;

@@ -120,20 +120,24 @@ test('what the server tells of groups causes a refresh, and a request during one
 });
 
 test.each([
-  ['in front', 'active', false, undefined, 3000],
-  ['in the background, hearing the server', 'background', true, 'ready', 60_000],
-  ['in the background, hearing nothing', 'background', true, 'disconnected', 15_000],
-  ['in the background without reception', 'background', false, 'ready', Number.POSITIVE_INFINITY],
-] as const)('%s the groups are refreshed in time', async (_name, appear, receives, event, delay) => {
+  ['in front', 'active', false, 'ready', true, 3000],
+  ['in front, hearing of a first group,', 'active', false, 'ready', false, 60_000],
+  ['in front, hearing nothing,', 'active', false, 'disconnected', false, 3000],
+  ['in the background, hearing the server,', 'background', true, 'ready', true, 60_000],
+  ['in the background, hearing nothing,', 'background', true, 'disconnected', true, 15_000],
+  ['in the background without reception', 'background', false, 'ready', true, Number.POSITIVE_INFINITY],
+] as const)('%s the groups are refreshed in time', async (_name, appear, receives, event, isMember, delay) => {
   await signIn('anna');
+  const anna = { ...newPerson('Anna'), ...(await getIdentity()) };
+  if (isMember) server.groups = [groupOf([anna, newPerson('Boris')])];
   attach();
   await isOnline();
   vi.useFakeTimers();
   setAndroidReception(receives);
   appState.change(appear);
-  if (event) clients[0]!.tell({ type: event });
+  clients[0]!.tell({ type: event });
   await vi.advanceTimersByTimeAsync(200);
-  clients[0]!.tell({ type: event ?? 'ready' });
+  clients[0]!.tell({ type: event });
   await vi.advanceTimersByTimeAsync(100);
   const before = refreshes();
   const isEver = Number.isFinite(delay);

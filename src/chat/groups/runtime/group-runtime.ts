@@ -211,8 +211,11 @@ function schedule(): void {
   timer = undefined;
   if (!runtime || !mayRefresh()) return;
   const isSoon = isAskedAgain && !refreshing;
-  const pause = runtime.hearsEvents ? WITH_EVENTS_MS : WITHOUT_EVENTS_MS;
-  const delay = isSoon ? SOON_MS : appState.current === 'active' ? IN_FRONT_MS : pause;
+  const { hub, hearsEvents } = runtime;
+  // Whoever is in no group only waits for the first one, of which the server tells.
+  const hasWork = hub.conversations.size > 0 || !hearsEvents || error !== '';
+  const pause = hearsEvents ? WITH_EVENTS_MS : WITHOUT_EVENTS_MS;
+  const delay = isSoon ? SOON_MS : appState.current === 'active' && hasWork ? IN_FRONT_MS : pause;
   timer = setTimeout(() => refresh().catch(() => {}), delay);
 }
 

@@ -46,6 +46,7 @@ function follow(...items: GroupInvitation[]) {
   const hub = {
     api: server.client,
     groups: [talk],
+    online: true,
     assertOpen() {},
     refresh: vi.fn(async () => {}),
     async syncGroups() {
@@ -88,6 +89,24 @@ test('many changes cause one look at the list, and nobody looks when it is not f
   stop();
   await vi.advanceTimersByTimeAsync(60_000);
   expect(reads()).toBe(3);
+});
+
+test('where the server tells of changes, others cause no look', async () => {
+  const { server, reads, change } = follow();
+  server.tell({ type: 'ready' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  const before = reads();
+  change();
+  server.tell({ type: 'changed', topic: 'personal' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(reads()).toBe(before);
+  server.tell({ type: 'changed', topic: 'groups' });
+  expect(reads()).toBe(before + 1);
+  server.tell({ type: 'disconnected' });
+  await vi.advanceTimersByTimeAsync(2000);
+  change();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(reads()).toBe(before + 3);
 });
 
 test('a clock that is set back holds no invitation up', async () => {

@@ -57,7 +57,7 @@ function isInvitation(value: unknown): value is GroupInvitation {
 
 const nameOf = ({ id, state }: GroupInvitation) => `${id}:${state}`;
 
-/** The invitations of a profile, as the server lists them. `watchGroups` tells of changes, after which there may be new ones. */
+/** The invitations of a profile, as the server lists them. `watchGroups` tells of changes of the groups: where the server tells of none, there may be new ones. */
 export function createGroupInvitations(hub: GroupHub, watchGroups: (listener: () => void) => () => void) {
   const listeners = createListeners();
   let state: InvitationState = { shown: [], isAnswering: false, error: '' };
@@ -137,12 +137,18 @@ export function createGroupInvitations(hub: GroupHub, watchGroups: (listener: ()
       isReading = false;
       lastStart = 0;
       const interval = setInterval(read, INTERVAL_MS);
+      let hearsEvents = false;
+      const endEvents = hub.api.watchEvents(event => {
+        hearsEvents = event.type !== 'disconnected';
+        if (event.type !== 'changed' || event.topic === 'groups') read();
+      });
       const unwatch = watchGroups(() => {
         update();
-        read();
+        if (!hearsEvents && hub.online) read();
       });
       read();
       return () => {
+        endEvents();
         unwatch();
         clearInterval(interval);
         clearTimeout(timer);
