@@ -67,6 +67,8 @@ browserTest(
     await button(boris, 'Использовать фото').click();
     await anna.getByRole('dialog').locator('img[alt="Фото: Weekend at the lake"]').waitFor({ state: 'attached' });
 
+    // Its window closes once the photo is saved, and what is pressed at that moment doesn't count.
+    await button(boris, 'Выбрать фото').waitFor({ state: 'detached' });
     await button(boris, 'Выйти из чата').click();
     await confirm(boris);
     await boris.getByText('Здесь будут ваши общие чаты.').waitFor();
