@@ -57,7 +57,8 @@ const attachment: Attachment = {
 };
 await saveAttachment(identity, peer, id, attachment, file);
 
-const chat = new Conversation(identity, peer, 'vps-relay', mediaWireCrypto(identity, peer) as ConversationHooks);
+const hooks = { ...mediaWireCrypto(identity, peer), mayAsk: async () => {} } as unknown as ConversationHooks;
+const chat = new Conversation(identity, peer, 'vps-relay', hooks);
 chat.server = client;
 const item = { id, time: Date.now(), attachment };
 const packet = { ...chat.packet('attachment', { attachment }, id), time: item.time };
