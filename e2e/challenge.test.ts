@@ -8,6 +8,28 @@ import { choose, drawPhotos, film, type PickedFile } from './picked-files';
 const press = (page: Page, id: string) => page.getByTestId(id).locator('visible=true').click();
 const toGroups = (page: Page) => button(page, 'К общим чатам').click();
 
+/** A new challenge for everybody in the chat, by the buttons that lead to its words and its people. */
+async function prepare(page: Page, toWords: string, toPeople: string): Promise<void> {
+  await button(page, 'Действия в разговоре').click();
+  await button(page, 'Полезное вместе').click();
+  await button(page, 'Челендж').click();
+  await press(page, 'challenge-new');
+  await press(page, toWords);
+  await page.getByTestId('challenge-title').fill('Улыбка');
+  await page.getByTestId('challenge-description').fill('Сними улыбку');
+  await press(page, 'challenge-rules-done');
+  await press(page, toPeople);
+  await press(page, 'challenge-select-all');
+  await press(page, 'challenge-roster-done');
+}
+
+async function launch(page: Page, step: PickedFile): Promise<void> {
+  await press(page, 'challenge-first-step');
+  await choose(page, 'Из галереи', step);
+  await press(page, 'challenge-send');
+  await page.getByText('Шаг 1').waitFor();
+}
+
 async function prepareAnswer(page: Page, step: PickedFile): Promise<void> {
   await page.getByTestId('challenge-root-card').getByText('Принять челендж').click();
   await press(page, 'challenge-take');
@@ -44,22 +66,9 @@ browserTest(
     const [photo] = await drawPhotos(anna, 1);
     const smile = await film(boris, 'smile.mp4', 1, 64, 48);
 
-    await button(anna, 'Действия в разговоре').click();
-    await button(anna, 'Полезное вместе').click();
-    await button(anna, 'Челендж').click();
-    await press(anna, 'challenge-new');
     // One thing after the other is asked for.
-    await press(anna, 'challenge-first-step');
-    await anna.getByTestId('challenge-title').fill('Улыбка');
-    await anna.getByTestId('challenge-description').fill('Сними улыбку');
-    await press(anna, 'challenge-rules-done');
-    await press(anna, 'challenge-first-step');
-    await press(anna, 'challenge-select-all');
-    await press(anna, 'challenge-roster-done');
-    await press(anna, 'challenge-first-step');
-    await choose(anna, 'Из галереи', smile);
-    await press(anna, 'challenge-send');
-    await anna.getByText('Шаг 1').waitFor();
+    await prepare(anna, 'challenge-first-step', 'challenge-first-step');
+    await launch(anna, smile);
 
     // In turn: one after the other, and one of them never.
     await answer(boris, photo!);
@@ -135,29 +144,13 @@ browserTest(
     const [vera, gleb] = [await open('Vera', { account: true }), await open('Gleb', { account: true })];
     await openNewGroup('Friends', anna, { Vera: vera, Gleb: gleb });
     const [photo, other] = await drawPhotos(anna, 2);
-    const prepare = async () => {
-      await button(anna, 'Действия в разговоре').click();
-      await button(anna, 'Полезное вместе').click();
-      await button(anna, 'Челендж').click();
-      await press(anna, 'challenge-new');
-      await press(anna, 'challenge-rules');
-      await anna.getByTestId('challenge-title').fill('Улыбка');
-      await anna.getByTestId('challenge-description').fill('Сними улыбку');
-      await press(anna, 'challenge-rules-done');
-      await press(anna, 'challenge-members');
-      await press(anna, 'challenge-select-all');
-      await press(anna, 'challenge-roster-done');
+    const prepareFree = async () => {
+      await prepare(anna, 'challenge-rules', 'challenge-members');
       await press(anna, 'challenge-mode-free');
     };
-    const launch = async () => {
-      await press(anna, 'challenge-first-step');
-      await choose(anna, 'Из галереи', photo!);
-      await press(anna, 'challenge-send');
-      await anna.getByText('Шаг 1').waitFor();
-    };
 
-    await prepare();
-    await launch();
+    await prepareFree();
+    await launch(anna, photo!);
     await prepareAnswer(vera, other!);
     await vera.context().setOffline(true);
     await press(vera, 'challenge-send');
@@ -168,15 +161,15 @@ browserTest(
     for (const page of [anna, anna, vera]) await press(page, 'activity-back');
 
     // Neither of them knows that all have answered.
-    await prepare();
-    await launch();
+    await prepareFree();
+    await launch(anna, photo!);
     for (const page of [vera, gleb]) await prepareAnswer(page, other!);
     await Promise.all([vera, gleb].map(page => press(page, 'challenge-send')));
     for (const page of [anna, vera, gleb]) await page.getByTestId('challenge-finished-summary').waitFor();
     for (const page of [anna, anna, vera, gleb]) await press(page, 'activity-back');
     await anna.getByTestId('challenge-completion-card').nth(1).waitFor();
 
-    await prepare();
+    await prepareFree();
     await button(gleb, 'Настройки чата').click();
     await button(gleb, 'Выйти из чата').click();
     await button(gleb, 'Подтвердить').click();
