@@ -67,8 +67,9 @@ export const files: Area = {
       ciphertext BLOB,
       UNIQUE (sender, id)
     ) STRICT;
-    CREATE INDEX IF NOT EXISTS files_by_recipient ON files (recipient);
-    CREATE INDEX IF NOT EXISTS waiting_files ON files (sender) WHERE state = 'open';
+    DROP INDEX IF EXISTS files_by_recipient;
+    DROP INDEX IF EXISTS waiting_files;
+    CREATE INDEX IF NOT EXISTS files_between ON files (recipient, sender);
     CREATE INDEX IF NOT EXISTS files_by_expiry ON files (expires);${partTable('file_parts', 'files')}`,
   expiring: ['files'],
   open(server) {

@@ -117,7 +117,8 @@ export const groupDeletions: Area = {
 function countReaders({ sql }: Server, message: number): { recipientCount: number; readCount: number } {
   return sql<{ recipientCount: number; readCount: number }>(
     `SELECT COUNT(*) AS recipientCount, COUNT(read_at) AS readCount FROM group_rows JOIN group_members USING (membership)
-     WHERE message = @message AND (group_members.state = 'active' OR read_at IS NOT NULL) AND membership <> (SELECT author FROM group_messages WHERE message = @message)`,
+     WHERE message = @message AND (group_members.state = 'active' OR read_at IS NOT NULL)
+       AND membership <> (SELECT author FROM group_messages WHERE message = @message)`,
   ).get({ message })!;
 }
 
