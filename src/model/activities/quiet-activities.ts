@@ -8,7 +8,7 @@ import type { ToolEntry } from './packet-text';
  */
 export function quietActivityKeys(entries: readonly ToolEntry[], groupId?: string): ReadonlySet<string> {
   // Who is in the chat doesn't matter here.
-  const quiet = new Set(surprisePresentation(entries, []).hidden);
+  const quiet = surprisePresentation(entries, []).hidden;
   if (groupId !== undefined) for (const key of quietChallengeSteps(entries, groupId)) quiet.add(key);
   return quiet;
 }

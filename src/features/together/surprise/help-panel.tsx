@@ -85,9 +85,9 @@ export function HelpPanel({ request, index }: HelpPanelProps) {
 }
 
 /** Why nothing can be done with the request now. */
-function stateOf({ thread, own, isMissing, isWaiting }: Experiment): string | undefined {
+function stateOf({ thread, isStopped, isMissing, isWaiting }: Experiment): string | undefined {
   if (thread?.incomplete) return 'Часть действий отсутствует или удалена. Состояние пока нельзя подтвердить.';
-  if (thread && !thread.present.includes(own)) return BEGAN_BEFORE_YOU;
+  if (isStopped) return BEGAN_BEFORE_YOU;
   return isMissing || isWaiting ? 'Сохранено. Ждём обновления истории…' : undefined;
 }
 

@@ -108,7 +108,8 @@ function playThread(
       ({ entry, packet }) => sameRef(entry.message.replyTo, rootRef) && applyAction(state, packet, participant, rules),
     );
     if (!taken.length) continue;
-    thread.actions.push(...taken);
+    // Not with `push`: it fails on more arguments than fit on the stack.
+    thread.actions = [...thread.actions, ...taken];
     thread.latest.set(participant, taken.at(-1)!);
     thread.actionCounts.set(participant, taken.length);
   }
