@@ -3,10 +3,8 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useContacts } from '@/model/contacts/use-account';
-import { PersonList, PersonRow, personListStyles } from '@/screens/actions/shared/person-row';
+import { PersonList, PersonRow, PersonSearch } from '@/screens/actions/shared/person-row';
 import { Button } from '@/ui/kit/controls/button';
-import { SectionTextInput } from '@/ui/kit/text/section-text';
-import { colors } from '@/ui/theme/themed-styles';
 
 type ContactsSectionProps = { isBusy: boolean; sendContact: (contact: Contact) => Promise<void> };
 
@@ -22,13 +20,11 @@ export function ContactsSection({ isBusy, sendContact }: ContactsSectionProps) {
   );
   return (
     <>
-      <SectionTextInput
-        accessibilityLabel={t('Найти контакт для отправки')}
+      <PersonSearch
+        label={t('Найти контакт для отправки')}
         placeholder={t('Найти контакт')}
-        placeholderTextColor={colors.muted}
-        value={query}
-        onChangeText={setQuery}
-        style={personListStyles.search}
+        query={query}
+        onChange={setQuery}
       />
       <PersonList>
         {shown.map(contact => (

@@ -2,12 +2,12 @@ import { useEffect, useState } from 'react';
 import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { PersonList, PersonRow, personListStyles } from '@/screens/actions/shared/person-row';
+import { PersonList, PersonRow, PersonSearch } from '@/screens/actions/shared/person-row';
 import { useChatPart } from '@/screens/shell/use-chat-part';
 import { Button } from '@/ui/kit/controls/button';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { NativeSheet } from '@/ui/kit/windows/native-sheet';
 import { colors } from '@/ui/theme/themed-styles';
@@ -106,14 +106,12 @@ export function Recipients({ targets, chosen, isBusy, onChoose, label }: Recipie
   const shown = targets.filter(({ name }) => name.toLowerCase().includes(wanted));
   return (
     <>
-      <SectionTextInput
-        accessibilityLabel={t('Найти получателя')}
+      <PersonSearch
+        label={t('Найти получателя')}
         placeholder={t('Имя контакта')}
-        placeholderTextColor={colors.muted}
-        value={query}
-        editable={!isBusy}
-        onChangeText={setQuery}
-        style={personListStyles.search}
+        query={query}
+        disabled={isBusy}
+        onChange={setQuery}
       />
       <PersonList>
         {shown.map(target => (

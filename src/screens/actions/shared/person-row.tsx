@@ -3,7 +3,7 @@ import { Pressable, ScrollView, StyleSheet } from 'react-native';
 import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { Icon } from '@/ui/kit/icons/icon';
 import { Avatar } from '@/ui/kit/people/avatar';
-import { SectionText } from '@/ui/kit/text/section-text';
+import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
@@ -45,7 +45,31 @@ export function PersonList({ children }: { children: ReactNode }) {
   );
 }
 
-export const personListStyles = themedStyles(() => ({
+type PersonSearchProps = {
+  /** Translated, as `placeholder`. */
+  label: string;
+  placeholder: string;
+  query: string;
+  disabled?: boolean;
+  onChange: (query: string) => void;
+};
+
+/** Where such a list is searched. */
+export function PersonSearch({ label, placeholder, query, disabled = false, onChange }: PersonSearchProps) {
+  return (
+    <SectionTextInput
+      accessibilityLabel={label}
+      placeholder={placeholder}
+      placeholderTextColor={colors.muted}
+      value={query}
+      editable={!disabled}
+      onChangeText={onChange}
+      style={looks.search}
+    />
+  );
+}
+
+const looks = themedStyles(() => ({
   search: {
     minHeight: uiSize(44),
     paddingHorizontal: uiSize(14),

@@ -4,14 +4,14 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useContacts } from '@/model/contacts/use-account';
-import { personListStyles } from '@/screens/actions/shared/person-row';
+import { PersonSearch } from '@/screens/actions/shared/person-row';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { Avatar } from '@/ui/kit/people/avatar';
-import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -60,14 +60,7 @@ export function GroupContactPicker(props: GroupContactPickerProps) {
           {t('Не удалось открыть список собеседников. Ваши данные сохранены.')}
         </TransientNotice>
       )}
-      <SectionTextInput
-        accessibilityLabel={t('Найти контакт')}
-        placeholder={t('Найти контакт')}
-        placeholderTextColor={colors.muted}
-        value={query}
-        onChangeText={setQuery}
-        style={personListStyles.search}
-      />
+      <PersonSearch label={t('Найти контакт')} placeholder={t('Найти контакт')} query={query} onChange={setQuery} />
       <SectionText style={g.small}>
         {`${t('Выбрано:')} ${selected.length}${limit === undefined ? '' : ` / ${limit}`}`}
       </SectionText>

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useMemo, useState } from 'react';
+import { type ReactNode, useEffect, useMemo, useReducer } from 'react';
 import { watchNetworkReturn } from '@/chat/network-return';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { useCallBusy } from '@/screens/shell/messenger-context';
@@ -24,10 +24,10 @@ export function VoiceMessagePlayer({ message, peerKey, mediaSource, footer }: Vo
   const isCalling = useCallBusy();
   const target = useMemo(() => ({ source, peerKey, message }), [source, peerKey, message]);
   const { playback, snapshot } = useConversationVoicePlayback(target);
-  const [attempt, setAttempt] = useState(0);
+  const [attempt, tryAgain] = useReducer((count: number) => count + 1, 0);
   const { resource, error = '' } = useNativeMediaResource(source, message, peerKey, attempt);
   useEffect(() => {
-    if (error && !isGoneForGood(error)) return watchNetworkReturn(() => setAttempt(count => count + 1));
+    if (error && !isGoneForGood(error)) return watchNetworkReturn(tryAgain);
   }, [error]);
   const isLoading = message.from === 'peer' && !resource && !error && !snapshot.error;
   return (
@@ -42,7 +42,7 @@ export function VoiceMessagePlayer({ message, peerKey, mediaSource, footer }: Vo
       onSpeed={() => playback.nextRate(target)}
       onRetry={() => {
         playback.clearError(target);
-        setAttempt(attempt + 1);
+        tryAgain();
       }}
     />
   );

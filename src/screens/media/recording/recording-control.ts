@@ -80,7 +80,7 @@ export function createRecordingControl<Place extends OutgoingReservation>(
     change({ ...IDLE, error });
   }
 
-  function discard(error?: string): void {
+  function discard(error: string): void {
     recording?.cancel();
     forget(error);
   }
