@@ -217,7 +217,8 @@ test('somebody whom the other phone has met anew stays in the account while this
   await syncAccount();
 });
 
-test('somebody who was met anew stays with their chat when the other phone had saved them from before', async () => {
+/** The other phone has saved the contact from before, and this one, where they were met anew, has signed in once more. */
+async function metAnewAfterOtherPhone() {
   const { login } = await register(server);
   const first = await takePhone();
   await signIn(login, PASSWORD);
@@ -225,10 +226,15 @@ test('somebody who was met anew stays with their chat when the other phone had s
   await saveSharedContact(met(before));
   await syncAccount();
 
-  await takePhone(first);
+  const second = await takePhone(first);
   await meetAnew();
   await expect(syncAccount()).rejects.toThrow('Копия аккаунта уже обновлена другим устройством.');
   await signIn(login, PASSWORD);
+  return { login, second };
+}
+
+test('somebody who was met anew stays with their chat when the other phone had saved them from before', async () => {
+  await metAnewAfterOtherPhone();
   const history = `roda.history.v1:${(await getIdentity()).publicKey}:${boris}:vps-relay`;
   await keyValueStore.setItem(history, 'messages');
   await paired(anew, true, 3);
@@ -237,20 +243,10 @@ test('somebody who was met anew stays with their chat when the other phone had s
 });
 
 test('somebody who was met anew stays although the other phone saves their removal before this one has asked the server', async () => {
-  const { login } = await register(server);
-  const first = await takePhone();
-  await signIn(login, PASSWORD);
-  await paired(before, true, 1);
-  await saveSharedContact(met(before));
-  await syncAccount();
-  await paired(before, false, 2);
-
-  const second = await takePhone(first);
-  await meetAnew();
-  await expect(syncAccount()).rejects.toThrow('Копия аккаунта уже обновлена другим устройством.');
-  await signIn(login, PASSWORD);
+  const { login, second } = await metAnewAfterOtherPhone();
 
   const third = await takePhone(second);
+  await paired(before, false, 2);
   await syncAccount();
 
   await takePhone(third);

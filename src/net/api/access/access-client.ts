@@ -33,8 +33,9 @@ export async function accessClient(address: string, mode: ConnectionMode, instan
   if (mode === 'p2p-offline') throw new Error('В этом режиме подключение сервера запрещено.');
   const identity = await getIdentity();
   const key = deviceTokenKey(identity, serverOrigin(address));
-  const token = await openings(key, () => openToken(key, identity));
-  return bind(new ServerClient(address, token, mode, instance), identity);
+  // Asked for together they take the device no longer than one.
+  const [token, device] = await Promise.all([openings(key, () => openToken(key, identity)), badgeInstallation()]);
+  return bind(new ServerClient(address, token, mode, instance), identity, device);
 }
 
 /** For those who must not join a server by themselves: fails unless the profile has a token there, and writes nothing of it. */
@@ -45,7 +46,7 @@ export async function existingAccessClient(address: string, mode: ConnectionMode
   const identity = await profile.identity();
   const { sealed } = await profile.wait(readSealedToken(deviceTokenKey(identity, serverOrigin(address))));
   if (sealed === null) throw new Error('Не найден сохранённый доступ к серверу. Данные не изменены.');
-  return bind(new ServerClient(address, unsealToken(sealed, identity), mode), identity);
+  return bind(new ServerClient(address, unsealToken(sealed, identity), mode), identity, await badgeInstallation());
 }
 
 /** The server that the profile uses; nothing before it has chosen one. */
@@ -107,8 +108,8 @@ export function unsealToken(sealed: string, identity: Identity): string {
   });
 }
 
-async function bind(client: ServerClient, identity: Identity): Promise<ServerClient> {
+function bind(client: ServerClient, identity: Identity, device: string): ServerClient {
   client.bindOutboundOwner(identity.publicKey);
-  client.device = await badgeInstallation();
+  client.device = device;
   return client;
 }
