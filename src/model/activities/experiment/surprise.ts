@@ -29,6 +29,11 @@ export function surprisePresentation(
     roots.set(key, thread);
     if (!thread.incomplete) for (const step of thread.actions) hidden.add(stepKey(step));
   }
+  let all: Set<string> | undefined;
+  const isHere = (key: string) => {
+    all ??= new Set(entries.map(entryKey));
+    return all.has(key);
+  };
   for (const { message, author } of entries) {
     const packet = mayHoldStep(message) ? experimentMessage(message) : null;
     if (packet?.kind !== 'action') continue;
@@ -37,7 +42,7 @@ export function surprisePresentation(
     const isPassedOver = index.targets.get(key) === root && roots.get(root)?.incomplete === false;
     const saysNothing = packet.text === '' || packet.action === 'add';
     const isLoose = isPassedOver || !index.threads.has(root);
-    if (isLoose && saysNothing && !isOfferElsewhere({ message, author }, packet, entries)) hidden.add(key);
+    if (isLoose && saysNothing && !isOfferElsewhere({ message, author }, packet, isHere)) hidden.add(key);
   }
   return { index, roots, hidden };
 }
@@ -49,11 +54,11 @@ export function surprisePresentation(
 function isOfferElsewhere(
   entry: ToolEntry,
   { root, action }: ExperimentAction,
-  entries: readonly ToolEntry[],
+  isHere: (key: string) => boolean,
 ): boolean {
   const isOffer = action === 'volunteer' || action === 'withdraw';
   if (!isOffer || 'author' in entry.message || root.author === entry.author) return false;
-  return !entries.some(each => sameRef(entryRef(each), root));
+  return !isHere(refKey(root));
 }
 
 /** The start, then the accepted actions. */

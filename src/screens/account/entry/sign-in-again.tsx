@@ -22,17 +22,24 @@ const OUTDATED = 'Контакты изменились и на другом у�
 
 /** Offers a new sign-in when only that helps, and asks for the password over whatever is open. Nothing has to be signed out. */
 export function SignInAgain() {
-  const account = useAccountRecord(undefined, false);
-  const login = account === 'unread' ? undefined : account?.login;
   const isUnknown = useHub(hub => hub?.server === 'unauthorized');
   const isOutdated = useSyncExternalStore(watchBackupStatus, isCopyOutdated, isCopyOutdated);
   const reason = isUnknown ? UNKNOWN : isOutdated ? OUTDATED : undefined;
   const [isAsking, setAsking] = useState(false);
+  // Nearly nobody has to: the account isn't read for the others.
+  return (reason || isAsking) && <SignInOffer reason={reason} isAsking={isAsking} onAsk={setAsking} />;
+}
+
+type SignInOfferProps = { reason: string | undefined; isAsking: boolean; onAsk: (isAsking: boolean) => void };
+
+function SignInOffer({ reason, isAsking, onAsk }: SignInOfferProps) {
+  const account = useAccountRecord(undefined, false);
+  const login = account === 'unread' ? undefined : account?.login;
   useEffect(() => {
-    offerSignIn(login && reason ? { reason, accept: () => setAsking(true) } : undefined);
+    offerSignIn(login && reason ? { reason, accept: () => onAsk(true) } : undefined);
     return () => offerSignIn(undefined);
-  }, [login, reason]);
-  return isAsking && login && <PasswordWindow login={login} reason={reason} onClose={() => setAsking(false)} />;
+  }, [login, reason, onAsk]);
+  return isAsking && login && <PasswordWindow login={login} reason={reason} onClose={() => onAsk(false)} />;
 }
 
 type PasswordWindowProps = { login: string; reason: string | undefined; onClose: () => void };
