@@ -20,6 +20,11 @@ export function encryptLocalSerialized(text: string, identity: Identity, random:
 
 /** The value as it was sealed. Its shape is the caller's to check. */
 export function decryptLocal(text: string, identity: Identity): unknown {
+  return JSON.parse(decryptLocalSerialized(text, identity));
+}
+
+/** `decryptLocal` for whoever wants the JSON text. */
+export function decryptLocalSerialized(text: string, identity: Identity): string {
   const box = JSON.parse(text);
   const ciphertext = unhex(box?.ciphertext);
   const nonce = unhex(box?.nonce);
@@ -30,5 +35,5 @@ export function decryptLocal(text: string, identity: Identity): unknown {
   } catch {
     throw new Error('Не удалось прочитать локальную историю.');
   }
-  return JSON.parse(decodeUtf8(clear));
+  return decodeUtf8(clear);
 }

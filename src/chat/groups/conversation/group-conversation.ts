@@ -43,7 +43,7 @@ import { reservationsOperations } from '../sending/reservations';
 import { retriesOperations } from '../sending/retries';
 import { sendMessageOperations } from '../sending/send-message';
 import { submitOperations } from '../sending/submit';
-import { findOwnMessage, isWaiting, reasonOf, type WaitingMessages } from '../sending/waiting-messages';
+import { isStillWaiting, reasonOf, type WaitingMessages } from '../sending/waiting-messages';
 import { wireOperations } from '../sending/wire';
 import type { GroupOutgoingState, GroupVideoReservation } from '../sending/wire-records';
 import { streamingSendOperations } from '../video/streaming-send';
@@ -160,10 +160,7 @@ export class GroupConversation implements OpenChat {
 
   readonly departures = new Departures<GroupMessage>(this, {
     compare: compareGroupMessages,
-    isWaiting: id => {
-      const message = findOwnMessage(this, id);
-      return message !== undefined && isWaiting(message);
-    },
+    isWaiting: id => isStillWaiting(this, id),
     reasonOf: (id, failure) => reasonOf(this, id, failure),
     changed: () => {
       if (!this.closed) this.hub.emit();

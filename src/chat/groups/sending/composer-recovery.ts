@@ -2,7 +2,7 @@ import { parseGroupMessages } from '@/model/messages/groups/group-messages';
 import { parseTextMessage } from '@/model/messages/message-options';
 import type { GroupMessage } from '@/model/messages/message-records';
 import {
-  openPendingTexts,
+  openUnsent,
   type PendingText,
   preserveComposerText,
   readComposerTextRecovery,
@@ -31,7 +31,7 @@ export async function restoreComposerText(
 ): Promise<void> {
   const isHidden = (id: string) => hidden.some(entry => entry.id === id && entry.sender === chat.publicKey);
   try {
-    for (const { binding, row } of readComposerTextRecovery(openPendingTexts(stored, chat.hub.identity))) {
+    for (const { binding, row } of readComposerTextRecovery(openUnsent(stored, chat.hub.identity))) {
       if (binding !== chat.epoch || chat.stagedText(row.id)) continue;
       const isSettled = findOwnMessage(chat, row.id) || isHidden(row.id);
       if (isSettled) await discardPendingText(chat, row.id).catch(() => {});

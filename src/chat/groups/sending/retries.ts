@@ -10,7 +10,7 @@ import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupHistoryRecord } from '../conversation/history-record';
 import { audienceOf } from './reservations';
 import { transmit } from './transmit';
-import { findOwnMessage, isWaiting, waitingMessages, writtenForOthers } from './waiting-messages';
+import { findOwnMessage, isStillWaiting, isWaiting, waitingMessages, writtenForOthers } from './waiting-messages';
 
 /** The server will never take this message. */
 const GONE = 410;
@@ -53,11 +53,6 @@ export const retriesOperations = {
     if (Number.isFinite(pause)) this.sendWake = setTimeout(() => this.kickPending(), pause);
   },
 };
-
-function isStillWaiting(chat: GroupConversation, id: string): boolean {
-  const message = findOwnMessage(chat, id);
-  return message !== undefined && isWaiting(message);
-}
 
 /** Messages of a lane leave in the order of their places. One that fails lets the others pass. */
 async function sendInTurn(chat: GroupConversation, id: string): Promise<void> {

@@ -50,3 +50,9 @@ export function findOwnMessage(
 ): GroupMessage | undefined {
   return findGroupMessage(messages, { author: publicKey, id });
 }
+
+/** Whether an own message of the history waits to be sent. */
+export function isStillWaiting(chat: GroupConversation, id: string): boolean {
+  const message = findOwnMessage(chat, id);
+  return message !== undefined && isWaiting(message);
+}

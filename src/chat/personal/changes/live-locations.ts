@@ -83,12 +83,11 @@ export class LiveLocations {
       location,
       locationInitial: location,
     };
-    const { identity, peer } = this.chat;
-    await noteSharedHere(identity.publicKey, peer, id, location.expiresAt);
-    this.sharedHere = new Set([...this.sharedHere, id]);
-    await this.chat.persistText(message, undefined, false);
-    onId?.(id);
     const { chat } = this;
+    await noteSharedHere(chat.identity.publicKey, chat.peer, id, location.expiresAt);
+    this.sharedHere = new Set([...this.sharedHere, id]);
+    await chat.persistText(message, undefined, false);
+    onId?.(id);
     await chat.serialize(() => this.stopRunningLocations(chat.messages.filter(other => other.id !== id)));
     this.flushLocations().catch(() => {});
     await chat.retry(id);

@@ -56,8 +56,12 @@ export async function giveWayToCalls(hub: Messenger): Promise<void> {
   if (news.some(envelope => hub.isCalling || freshOffer(hub, envelope))) inboxPace.giveWay();
 }
 
-/** A call rings only when the server still calls it on: that is asked while all else is, too. */
+/**
+ * A call rings only when the server still calls it on: that is asked while all else is, too. During a call nothing is opened for
+ * that: its own signals come in numbers.
+ */
 export function askForCallers(hub: Messenger, envelopes: readonly InboxEnvelope[]): void {
+  if (hub.isCalling) return;
   for (const envelope of envelopes) {
     const offer = isSignal(envelope) ? freshOffer(hub, envelope) : undefined;
     if (offer) hub.dialogs.get(envelope.sender)!.conversation.calls.askStatus(String(offer.data.session));

@@ -6,7 +6,7 @@ import { findMessage } from '@/model/messages/history-merge';
 import { parseTextMessage } from '@/model/messages/message-options';
 import type { ChatMessage } from '@/model/messages/message-records';
 import {
-  openPendingTexts,
+  openUnsent,
   type PendingText,
   preserveComposerText,
   readComposerTextRecovery,
@@ -25,7 +25,7 @@ export async function restoreComposerText(
 ): Promise<void> {
   try {
     const bindings = bindingsOf(chat);
-    const entries = readComposerTextRecovery(openPendingTexts(stored, chat.identity)).filter(({ binding }) =>
+    const entries = readComposerTextRecovery(openUnsent(stored, chat.identity)).filter(({ binding }) =>
       bindings.includes(binding),
     );
     for (const { binding, row } of entries) {

@@ -3,7 +3,7 @@ import { device, resetDevice, withFailingWrite } from '@/core/crypto/profile/dev
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { setPairState } from '@/core/storage/history/pair-state';
 import type { MessageOptions } from '@/model/messages/message-records';
-import { openPendingTexts, readComposerTextRecovery } from '@/model/messages/unsent/pending-text';
+import { openUnsent, readComposerTextRecovery } from '@/model/messages/unsent/pending-text';
 import type { ComposerSubmission } from '../../outgoing-intent';
 import { cutAtEachWrite, newServer, startChat } from '../changes/peer-server.fixture';
 import { idOf, newChat, newFriend, text } from '../conversation/conversation.fixture';
@@ -77,7 +77,7 @@ test('a text whose app was killed before it was stored comes back for the user t
   await withFailingWrite(1, 'killed', () => before.sendText('Hello', undefined, {}, submission()));
   before.close();
   const textsOf = ({ composerRecoveryKey, identity }: typeof before) =>
-    readComposerTextRecovery(openPendingTexts(device.disk.get(composerRecoveryKey)!, identity));
+    readComposerTextRecovery(openUnsent(device.disk.get(composerRecoveryKey)!, identity));
   const cutOff = textsOf(before)[0]!;
   const ofFormerPairing = { binding: `vps-relay:${idOf(7)}`, row: text(3, { status: 'pending' }) };
   device.disk.set(before.composerRecoveryKey, JSON.stringify([cutOff, ofFormerPairing]));

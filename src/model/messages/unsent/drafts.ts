@@ -2,13 +2,13 @@ import { createListeners } from '@/basics/listeners';
 import { isRecord, isTextWithin } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import type { Identity } from '@/core/crypto/identity';
-import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
+import { encryptLocal } from '@/core/crypto/local-sealing';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { leaseProfile, type ProfileLease } from '@/core/crypto/profile/profile-lease';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { type KeyValueStore, keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
-import { isPendingTextKey, openPendingTexts, pendingTextKey, readComposerTextRecovery } from './pending-text';
+import { isPendingTextKey, openUnsent, pendingTextKey, readComposerTextRecovery } from './pending-text';
 
 /** One chat as text: a contact by public key, or a group by id. */
 export type ChatTargetKey = `personal:${string}` | `group:${string}`;
@@ -57,10 +57,9 @@ export function composerDraftKey({ owner, target }: DraftAddress): string {
   return `roda.composer-draft.v1:${owner}:${target}`;
 }
 
-/** Drafts of an earlier version lie there unsealed. */
 function openComposerDraft(stored: string | null, identity: Identity): ComposerDraft | undefined {
-  if (stored === null) return undefined;
-  return parseComposerDraft(stored.startsWith('{"nonce":') ? decryptLocal(stored, identity) : JSON.parse(stored));
+  const text = openUnsent(stored, identity);
+  return text === null ? undefined : parseComposerDraft(JSON.parse(text));
 }
 
 function parseComposerDraft(draft: unknown): ComposerDraft {
@@ -161,7 +160,7 @@ export function createComposerDraftStore(
         if (chat.accepted.get(draft.stamp)?.()) return undefined;
         chat.accepted.delete(draft.stamp);
         const texts = await storage.getItem(pendingTextKey(chat.key));
-        const pending = readComposerTextRecovery(openPendingTexts(texts, await check()));
+        const pending = readComposerTextRecovery(openUnsent(texts, await check()));
         if (!pending.some(entry => entry.stamp === draft.stamp)) return draft;
         // The app ended before the draft was dropped. Left here, it would come back once the message is sent.
         await storage.removeItem(chat.key);

@@ -1,6 +1,6 @@
 import { isHex, isRecord, isTextWithin } from '@/basics/record-checks';
 import type { Identity } from '@/core/crypto/identity';
-import { decryptLocal, encryptLocalSerialized } from '@/core/crypto/local-sealing';
+import { decryptLocalSerialized, encryptLocalSerialized } from '@/core/crypto/local-sealing';
 import { randomBytes } from '@/platform/random';
 
 /**
@@ -26,9 +26,9 @@ export function isPendingTextKey(key: string): boolean {
   return key.endsWith(SUFFIX);
 }
 
-/** The record without its seal. That of an earlier version has none. */
-export function openPendingTexts(stored: string | null, identity: Identity): string | null {
-  return stored?.startsWith('{"nonce":') ? JSON.stringify(decryptLocal(stored, identity)) : stored;
+/** The JSON text of such a record, or of a draft. What an earlier version has stored has no seal. */
+export function openUnsent(stored: string | null, identity: Identity): string | null {
+  return stored?.startsWith('{"nonce":') ? decryptLocalSerialized(stored, identity) : stored;
 }
 
 /** Makes a change of the record one of what is stored. */
@@ -37,7 +37,7 @@ export function sealedPendingTexts(
   change: (texts: string | null) => string | null,
 ): (stored: string | null) => string | null {
   return stored => {
-    const before = openPendingTexts(stored, identity);
+    const before = openUnsent(stored, identity);
     const after = change(before);
     if (after === before) return stored;
     return after && encryptLocalSerialized(after, identity, randomBytes);
