@@ -13,22 +13,29 @@ export const clearHistoryOperations = {
   /** The whole chat, for this member. */
   async clearHistory(this: GroupConversation): Promise<void> {
     const { hub, epoch } = this;
+    const isSecure = await this.secureActive();
+    // Comes first: without a network nothing is cleared, and what waits to leave is still there.
+    if (!isSecure && hub.protocol === 2) await clearAtServer(this);
     this.departures.clear();
     hub.emit();
     await removeComposerText(update => this.composerRecoveryChange(update), epoch);
-    if (await this.secureActive()) return clearSecure(this);
+    if (isSecure) return clearSecure(this);
     if (hub.protocol === 1) return this.deleteLocal(this.messages);
     const unsent = this.messages.filter(({ remote }) => !remote);
-    if (hub.messageDeletion !== 2) throw new Error(NO_DELETION);
     await this.deleteMessages(unsent.filter(({ from, deleted }) => from === 'me' && !deleted));
-    this.pendingClearId ??= hex(hub.random(16));
-    const body = { groupId: this.summary.id, requestId: this.pendingClearId, epoch };
-    await this.refreshVisibility(await hub.api.groupRequest('/api/groups/history/clear', body));
-    await this.syncDeletions();
-    this.pendingClearId = undefined;
     await this.deleteLocal(unsent);
   },
 };
+
+async function clearAtServer(chat: GroupConversation): Promise<void> {
+  const { hub, epoch, summary } = chat;
+  if (hub.messageDeletion !== 2) throw new Error(NO_DELETION);
+  chat.pendingClearId ??= hex(hub.random(16));
+  const body = { groupId: summary.id, requestId: chat.pendingClearId, epoch };
+  await chat.refreshVisibility(await hub.api.groupRequest('/api/groups/history/clear', body));
+  await chat.syncDeletions();
+  chat.pendingClearId = undefined;
+}
 
 /** The relay keeps no history: this device alone notes what is no longer to be seen, also of what hasn't come in yet. */
 async function clearSecure(chat: GroupConversation): Promise<void> {

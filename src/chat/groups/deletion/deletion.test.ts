@@ -199,7 +199,7 @@ test('a deleted message takes its files along, wherever the app was killed', asy
   }
 });
 
-test('who clears a chat keeps nothing of it, the unsent included', async () => {
+test('who clears a chat keeps nothing of it, the unsent included, and all of it while the server refuses', async () => {
   const { hub, chat, server } = await newGroupChat(anna, group);
   const unsent = messageOf(9, anna, 1, { from: 'me', status: 'pending', retryBlocked: true });
   await chat.commit([stored(1, boris), stored(2, anna), unsent]);
@@ -215,6 +215,7 @@ test('who clears a chat keeps nothing of it, the unsent included', async () => {
   };
   server.answers[LOG] = () => page([]);
   await expect(chat.clearHistory()).rejects.toThrow('No.');
+  expect([chat.messages.at(-1)!.deleted, pendingAttachmentJobs(chat).length]).toEqual([undefined, 1]);
   isRefused = false;
   await chat.clearHistory();
   expect([chat.messages.at(-1)!.deleted, await hub.storage.blobGet(outbox)]).toEqual([true, null]);
