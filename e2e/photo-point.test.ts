@@ -85,7 +85,10 @@ browserTest('somebody asks where, and others put a finger on it', async stage =>
   await button(boris, 'Удалить отметку').last().click();
   await second.waitFor({ state: 'detached' });
   await button(boris, 'Поддержать №1').click();
+  await boris.getByRole('textbox', { name: 'Комментарий — необязательно' }).fill('Blue it is');
   await button(boris, '✓ Согласен').click();
+  await button(boris, 'Снять согласие').waitFor();
+  expect(await boris.getByTestId('photo-point-words').count()).toBe(0);
   await button(boris, 'Снять согласие').click();
   await button(boris, 'Написать комментарий…').click();
   await boris.getByRole('textbox', { name: 'Комментарий…' }).fill('Wait, let me look ag');

@@ -34,11 +34,10 @@ export function Confirmation({ control, company }: { control: ThreadControl; com
   useLanguage();
   const { id, ink, muted, paper, line } = usePhotoPointStyle();
   const insets = useInsets();
-  const { asked, question, isBusy, ask, explain, decide, error } = control;
+  const { asked, question, comment, isBusy, ask, explain, decide, error } = control;
   if (!asked || !question) return null;
-  const { decision, comment } = asked;
-  const { title, hint, action } = words[decision];
-  const isRemoval = decision === 'remove';
+  const { title, hint, action } = words[asked];
+  const isRemoval = asked === 'remove';
   return (
     <View testID="photo-point-agreement-overlay" aria-modal style={styles.room}>
       <MenuBackdrop color="#10141a88" disabled={isBusy} onDismiss={() => ask(undefined)} />
@@ -64,7 +63,7 @@ export function Confirmation({ control, company }: { control: ThreadControl; com
           <SectionText testID="photo-point-confirm-hint" style={[styles.hint, { color: muted }]}>
             {hint ? t(hint) : photoPointEntryQuestion(question.entry).text}
           </SectionText>
-          {decision === 'agree' && (
+          {asked === 'agree' && (
             <SectionTextInput
               testID="photo-point-agreement-comment"
               accessibilityLabel={t('Комментарий — необязательно')}
@@ -95,7 +94,7 @@ export function Confirmation({ control, company }: { control: ThreadControl; com
               id="photo-point-agreement-send"
               label={isRemoval ? t(action) : `✓ ${t(action)}`}
               primary={!isRemoval}
-              disabled={isBusy || !control.may[decision](question)}
+              disabled={isBusy || !control.may[asked](question)}
               run={() => void decide()}
               style={styles.action}
             />

@@ -128,10 +128,12 @@ test('what somebody is writing when the talk ends waits in the message field of 
     return useThread({ chat: { publicKey: boris, target } as OpenChat, thread: thread! });
   });
   act(() => result.current.write('That one is poisonous'));
+  act(() => result.current.ask('agree'));
+  act(() => result.current.explain('But the left one'));
   chat.decide(anna, 'finish', root, root, start);
   rerender();
-  expect(result.current).toMatchObject({ text: '', hasLeftWords: true });
-  expect(composerDrafts.takeWords({ owner: boris, target })).toEqual(['That one is poisonous']);
+  expect(result.current).toMatchObject({ text: '', comment: '', hasLeftWords: true });
+  expect(composerDrafts.takeWords({ owner: boris, target })).toEqual(['That one is poisonous\nBut the left one']);
 });
 
 test('who looks again sees what was answered, and later whose question is left when another one goes', async () => {

@@ -47,7 +47,9 @@ type ThreadState = {
   /** More can be done than is usually shown; in the end, all that was said is shown again. */
   hasMore: boolean;
   isLarge: boolean;
-  asked?: { decision: Decision; comment: string } | undefined;
+  asked?: Decision | undefined;
+  /** What the user says with their agreement. */
+  comment: string;
   notice: string;
   /** What the user was writing is in the message field of the chat now. */
   hasLeftWords: boolean;
@@ -98,6 +100,7 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
       isEngaged: false,
       slot: first ? slotOf(first.point) : 0,
       text: '',
+      comment: '',
       topic: '',
       hasMore: missed > 0,
       isLarge: false,
@@ -112,8 +115,8 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
   const picking = useRef<AbortController>(undefined);
   useEffect(() => () => picking.current?.abort(), []);
 
-  useBegunWork(state.text !== '');
-  const { isChosen, isOpen, isFolded, isEngaged, mark, text, topic, hasMore, asked } = state;
+  const { isChosen, isOpen, isFolded, isEngaged, mark, text, comment, topic, hasMore, asked } = state;
+  useBegunWork(text !== '' || comment !== '');
   const selected = state.selected ?? (questions.length === 1 ? keyOf(questions[0]!) : undefined);
   const question = mark ? undefined : questions.find(each => keyOf(each) === selected);
   const isFinished = !!thread.finished;
@@ -135,9 +138,11 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
 
   // What changes in the thread while the user looks at it.
   const leaveWords = useSteadyHandler(() => {
-    if (!text.trim()) return;
-    composerDrafts.leaveWords({ owner: own, target: chat.target }, text.trim());
-    change({ hasLeftWords: true });
+    // What is being sent has arrived with the agreement that ends the talk.
+    const words = [text.trim(), !isBusy && comment.trim()].filter(Boolean).join('\n');
+    if (!words) return;
+    composerDrafts.leaveWords({ owner: own, target: chat.target }, words);
+    change({ text: '', comment: '', hasLeftWords: true });
   });
   const isGone = !!state.selected && !questions.some(each => keyOf(each) === state.selected);
   const wasRemoved = removedQuestions.some(each => keyOf(each) === state.selected);
@@ -154,7 +159,6 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
       slot: remaining ? slotOf(remaining.point) : now.slot,
       isChosen: false,
       isWriting: false,
-      text: '',
       asked: undefined,
       notice: wasRemoved ? 'Отметка удалена' : '',
     }));
@@ -172,7 +176,6 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
       hasMore: missed > 0,
       isWriting: false,
       mark: undefined,
-      text: '',
       asked: undefined,
     }));
   }, [settledKey, settledSlot, leaveWords]);
@@ -257,8 +260,8 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
       change(slot === undefined ? { isLarge: false } : { isLarge: true, slot });
     },
     /** It stays with this question, though others may come meanwhile. */
-    ask: (decision: Decision | undefined) => change({ asked: decision && { decision, comment: '' }, selected }),
-    explain: (comment: string) => change({ asked: asked && { ...asked, comment } }),
+    ask: (decision: Decision | undefined) => change({ asked: decision, selected }),
+    explain: (next: string) => change({ comment: next, hasLeftWords: false }),
     send: () => {
       if (question)
         return say({ step: 'comment', question: question.entry, point: question.point, text }, { text: '' });
@@ -270,8 +273,9 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
     withdraw: () => question && say({ step: 'withdraw', question: question.entry, point: question.point, text: '' }),
     decide: () => {
       if (!question || !asked) return;
-      const { decision: step, comment } = asked;
-      return say({ step, question: question.entry, point: question.point, text: comment });
+      const isAgreement = asked === 'agree';
+      const reply = { question: question.entry, point: question.point, text: isAgreement ? comment : '' };
+      return say({ step: asked, ...reply }, isAgreement ? { comment: '' } : {});
     },
     addComparison: () =>
       run(async () => {
