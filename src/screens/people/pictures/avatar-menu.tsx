@@ -44,10 +44,11 @@ export function ContactAvatarMenu(props: ContactAvatarMenuProps) {
 function PhotoView(props: ContactAvatarMenuProps & { onBack: () => void }) {
   const { peer = '', name, photo, allowPhotoChange, busy, picking, onBusy, onPhoto, onError, onClose, onBack } = props;
   useLanguage();
-  const published = useContact(peer)?.profilePhoto;
+  const known = useContact(peer);
+  const published = props.profilePhoto ?? known?.profilePhoto;
   const [tab, setTab] = useState<'local' | 'profile'>('local');
   const disabled = busy || picking;
-  const shown = tab === 'profile' ? (props.profilePhoto ?? published) : photo;
+  const shown = tab === 'profile' ? published : photo;
   return (
     <View style={styles.view}>
       <View style={styles.header}>
@@ -82,7 +83,7 @@ function PhotoView(props: ContactAvatarMenuProps & { onBack: () => void }) {
           <PhotoPicker link disabled={busy} onBusy={onBusy} onPhoto={onPhoto} onError={onError} />
         </View>
       )}
-      {allowPhotoChange && !!photo && (
+      {allowPhotoChange && !!photo && photo !== published && (
         <Row icon="trash" color={colors.red} disabled={disabled} onPress={() => onPhoto('')}>
           {t('Убрать фото')}
         </Row>
