@@ -39,7 +39,7 @@ beforeEach(() => {
   const dialog = { contact: boris, call, conversation: { calls }, audioBlocked: false };
   hub = {
     publicKey: 'anna',
-    goneContacts: [],
+    goneContacts: new Map(),
     active: boris.publicKey,
     dialogs: new Map([[boris.publicKey, dialog]]),
     hangup: vi.fn(async () => {

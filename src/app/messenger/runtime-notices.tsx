@@ -55,7 +55,7 @@ function Toast() {
 /** It stays until it was seen: the chat is gone, and nothing else tells why. */
 function GoneContacts() {
   useLanguage();
-  const { names, hub } = useHub(hub => ({ names: hub?.goneContacts.join(', '), hub }));
+  const { names, hub } = useHub(hub => ({ names: hub && [...hub.goneContacts.values()].join(', '), hub }));
   if (!names) return null;
   return (
     <Pressable accessibilityRole="button" onPress={() => hub?.dismissGoneContacts()} style={g.card}>

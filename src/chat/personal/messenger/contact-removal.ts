@@ -38,7 +38,7 @@ export const contactRemovalOperations = {
   /** The other one has ended it: their chat goes, too. Who does so themselves knows. */
   tellOfGoneContact(this: Messenger, { publicKey: peer, name }: Contact): void {
     if (this.deletionRequests.has(peer)) return;
-    this.goneContacts = [...new Set([...this.goneContacts, name])];
+    this.goneContacts.set(peer, name);
     this.saveLocal().catch(() => {});
     this.emit();
   },

@@ -19,7 +19,7 @@ export type LocalRecord = {
   homeMessageAlerts: Map<string, HomeMessageAlert>;
   matchNoticeSeen: Times;
   matchHomeSeen: Times;
-  goneContacts: readonly string[];
+  goneContacts: Map<string, string>;
 };
 
 export const MOST_CALLS = 100;
@@ -39,9 +39,10 @@ export function parseLocalRecord(value: unknown): LocalRecord {
     homeMessageAlerts: parseMap(record.homeMessageAlerts, 64, parseAlert),
     matchNoticeSeen: parseMap(record.matchNoticeSeen, 32, parseTime),
     matchHomeSeen: parseMap(record.matchHomeSeen, 32, parseTime),
-    goneContacts: Array.isArray(record.goneContacts)
-      ? record.goneContacts.filter(name => isTextWithin(name, 1, LONGEST_NAME))
-      : [],
+    // An earlier version stored a list of the names.
+    goneContacts: new Map(
+      Object.entries(record.goneContacts ?? {}).filter(([, name]) => isTextWithin(name, 1, LONGEST_NAME)),
+    ),
   };
 }
 
@@ -60,7 +61,7 @@ export function storedLocalRecord(record: LocalRecord, isKept: (peer: string) =>
     homeMessageAlerts: kept(record.homeMessageAlerts),
     matchNoticeSeen: Object.fromEntries(record.matchNoticeSeen),
     matchHomeSeen: Object.fromEntries(record.matchHomeSeen),
-    ...(record.goneContacts.length > 0 && { goneContacts: record.goneContacts }),
+    ...(record.goneContacts.size > 0 && { goneContacts: Object.fromEntries(record.goneContacts) }),
   };
 }
 

@@ -82,7 +82,7 @@ export class SavedRecord {
       logs: callsToStore(hub),
       reads: new Map(hub.reads),
       dismissedCallFailures: new Map(hub.dismissedCallFailures),
-      goneContacts: hub.goneContacts,
+      goneContacts: new Map(hub.goneContacts),
       ...hub.alerts.record(),
       ...this.matches,
     };

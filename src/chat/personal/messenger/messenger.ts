@@ -108,8 +108,8 @@ export class Messenger {
   /** Up to which time the failures to call a contact were dismissed. */
   dismissedCallFailures: Times = new Map();
 
-  /** The names of those who have ended the contact, which took the chat along, until the user has seen it. */
-  goneContacts: readonly string[] = [];
+  /** The names of those who have ended the contact, which took the chat along: until the user has seen it, or met them anew. */
+  goneContacts = new Map<string, string>();
   /** Removals of contacts that are running. */
   readonly dropped = new Map<string, Promise<void>>();
   /** The server's name for each deletion that it has not confirmed yet. */

@@ -28,7 +28,7 @@ export const screenRequestsOperations = {
 
   /** The user has seen who has gone. */
   dismissGoneContacts(this: Messenger): void {
-    this.goneContacts = [];
+    this.goneContacts.clear();
     this.saveLocal().catch(() => {});
     this.emit();
   },

@@ -40,18 +40,26 @@ test('what somebody wrote who was blocked or has left is never opened', async ()
   expect([...hub.blocked]).toEqual([boris.key]);
 });
 
-test('whoever is removed by a contact learns of it, also after a restart, and not of what they did themselves', async () => {
-  const { hub, friends, me } = await start(['Boris', 'Vera']);
-  const [boris, vera] = friends as [Friend, Friend];
+test('whoever is removed by a contact learns of it, also after a restart, unless they did so themselves or have met anew', async () => {
+  const { hub, friends, me } = await start(['Boris', 'Vera', 'Gleb']);
+  const [boris, vera, gleb] = friends as [Friend, Friend, Friend];
+  const told = async () => {
+    await hub.savedRecord.writes;
+    return [...(await readLocalRecord(hub.identity!)).goneContacts.values()];
+  };
   await hub.deleteContact(boris.dialog(hub).contact);
-  await vera.person.post('/api/contacts/remove', { peer: me.key, id: randomHex(32) });
+  for (const { person } of [vera, gleb]) await person.post('/api/contacts/remove', { peer: me.key, id: randomHex(32) });
   hub.wake();
-  await vi.waitFor(() => expect(hub.goneContacts).toEqual(['Vera']));
+  await vi.waitFor(() => expect([...hub.goneContacts.values()].sort()).toEqual(['Gleb', 'Vera']));
   await settled(hub);
-  expect((await readLocalRecord(hub.identity!)).goneContacts).toEqual(['Vera']);
+  expect(await told()).toHaveLength(2);
+
+  const pairEpoch = await connect(me, gleb.person);
+  await hub.api!.syncContactRemovals();
+  await saveSharedContact({ publicKey: gleb.key, name: 'Gleb', pairEpoch });
+  await vi.waitFor(async () => expect(await told()).toEqual(['Vera']));
   hub.dismissGoneContacts();
-  await hub.savedRecord.writes;
-  expect((await readLocalRecord(hub.identity!)).goneContacts).toEqual([]);
+  expect(await told()).toEqual([]);
 });
 
 test('a contact whom the user blocks stays blocked, whatever the server was asked before', async () => {

@@ -183,7 +183,10 @@ function keepDialogs(hub: Messenger, contacts: readonly Contact[]): boolean {
     const dialog = hub.dialogs.get(peer);
     if (dialog && (dialog.contact === contact || !isServed(dialog))) continue;
     if (dialog) dialog.contact = contact;
-    else hub.dialogs.set(peer, createDialog(hub, contact));
+    else {
+      hub.dialogs.set(peer, createDialog(hub, contact));
+      if (hub.goneContacts.delete(peer)) hub.saveLocal().catch(() => {});
+    }
     hasChanged = true;
   }
   return hasChanged;
