@@ -64,6 +64,11 @@ describe('contact codes', () => {
     const decided = await vera.post('/api/contact-codes/decide', { id, accept: true });
     expect(decided.body.peer).toMatchObject({ publicKey: gleb.key, name: 'Глеб' });
     expect(await codes(gleb)).toMatchObject([{ state: 'accepted', peer: { pairEpoch: decided.body.peer.pairEpoch } }]);
+
+    // Who is a contact already needn't wait for another code.
+    const next = (await vera.post('/api/contact-codes/create', { id: randomHex(32), name: 'Вера' })).body;
+    const again = await gleb.post('/api/contact-codes/ready', { token: next.setupToken, name: 'Глеб' });
+    expect(again.body).toEqual({ state: 'accepted', peer: { name: 'Вера' } });
   });
 
   it('are of no use when own, wrong, declined, taken or old', async () => {

@@ -154,9 +154,10 @@ export const contactCodes: Area = {
           const name = readContactName(body.name);
           const token = readText(body.token, 97, 97);
           const row = findCode(server, token.slice(0, 32));
-          if (!row || !isSame(token, setupTokenOf(server, row.issuer, row.id)) || row.issuer === caller.key) {
-            throw usedInvitation();
-          }
+          if (!row || !isSame(token, setupTokenOf(server, row.issuer, row.id))) throw usedInvitation();
+          if (row.issuer === caller.key) throw new Refusal(410, 'Это ваше приглашение. Отправьте его близкому.');
+          const peer = { name: row.issuer_name };
+          if (isPaired(server, caller.key, row.issuer)) return { state: 'accepted', peer };
           if (row.state === 'ready') {
             sql('UPDATE contact_codes SET waiting = ?, waiting_name = ?, expires = ? WHERE id = ?').run(
               caller.key,
@@ -168,7 +169,7 @@ export const contactCodes: Area = {
           } else if (!isClaimedBy(server, caller.key, row)) {
             throw usedInvitation();
           }
-          return { state: row.state, peer: { name: row.issuer_name } };
+          return { state: row.state, peer };
         }),
 
         'POST /api/native/contacts/phone': forAccounts(({ body }, caller) => {
