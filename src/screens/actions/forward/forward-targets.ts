@@ -19,7 +19,7 @@ export function useForwardTargets(from?: Pick<ForwardTarget, 'kind' | 'id'>): Fo
     groups: hub?.groups,
     conversations: hub?.conversations,
   }));
-  const blocked = useHub(hub => (from?.kind !== 'peer' ? hub?.blocked : undefined));
+  const blocked = useHub(hub => hub?.blocked);
   const people = contacts
     .filter(({ service, publicKey }) => !service && !blocked?.has(publicKey))
     .map(({ publicKey: id, name, photo }): ForwardTarget => ({ kind: 'peer', id, name, photo }));
