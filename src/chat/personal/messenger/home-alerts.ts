@@ -1,3 +1,4 @@
+import { createGrownList } from '@/basics/grown-list';
 import { sharedTime } from '@/basics/shared-time';
 import { isMissedCall } from '@/calls/state/call-log-entry';
 import { pairEpoch, pairState } from '@/core/storage/history/pair-state';
@@ -31,7 +32,11 @@ type Counted = {
   readonly until: number;
 };
 
+/** Of a chat's lists, one after the other, only what has changed is looked at. */
+type Look = (messages: readonly ChatMessage[]) => readonly ChatMessage[];
+
 const NONE: MessageCounts = { text: 0, voice: 0 };
+const NO_KEYS: ReadonlySet<string> = new Set();
 
 // A chat replaces its list with every change, so what was found out about a list holds as long as the list lives.
 const counted = new WeakMap<readonly ChatMessage[], Counted>();
@@ -49,6 +54,8 @@ export class HomeAlerts {
   /** Rises with every change of `homeMessageAlerts`; the second is the value that was last stored. */
   private revision = 0;
   private savedRevision = 0;
+  private readonly recent = new Map<string, { readonly since: number; readonly look: Look }>();
+  private readonly steps = new Map<string, Look>();
 
   constructor(private readonly hub: HubCore) {}
 
@@ -90,9 +97,7 @@ export class HomeAlerts {
   }
 
   missedHomeCalls(peer: string): number {
-    const seenAt = sharedTime(
-      Math.max(this.homeAlertsSeenAt, this.homeCallAlertsSeenAt, this.homePeerSeenAt.get(peer) ?? 0),
-    );
+    const seenAt = sharedTime(Math.max(this.seenAt(peer), this.homeCallAlertsSeenAt));
     return this.hub.logs.filter(call => call.peer === peer && call.time > seenAt && call.incoming && isMissedCall(call))
       .length;
   }
@@ -155,22 +160,44 @@ export class HomeAlerts {
   forget(peer: string): void {
     this.homePeerSeenAt.delete(peer);
     this.homeVoiceSeenAt.delete(peer);
+    this.recent.delete(peer);
+    this.steps.delete(peer);
     if (this.homeMessageAlerts.delete(peer)) this.revision++;
   }
 
   /** The messages that raise no notice and don't count, by author and id with a colon between. */
   quietActivities(peer: string, messages: readonly ChatMessage[]): ReadonlySet<string> {
     const own = this.hub.identity?.publicKey;
+    if (!own || !this.mayHaveSteps(peer, messages)) return NO_KEYS;
     const known = quiet.get(messages);
-    if (known || !own) return known ?? new Set();
-    // Nearly no chat has activities, whose texts all end with a brace.
-    const mayHaveSome = messages.some(({ text }) => text.endsWith('}'));
-    const entries = mayHaveSome
-      ? messages.map(message => ({ message, author: message.from === 'me' ? own : peer }))
-      : [];
-    const keys = quietActivityKeys(entries);
+    if (known) return known;
+    const keys = quietActivityKeys(messages.map(message => ({ message, author: message.from === 'me' ? own : peer })));
     quiet.set(messages, keys);
     return keys;
+  }
+
+  /** What a contact has sent since the user last looked, in whatever way: next to nothing of a long chat. */
+  recentMessages(peer: string, messages: readonly ChatMessage[]): readonly ChatMessage[] {
+    const since = Math.min(this.seenAt(peer), this.hub.reads.get(peer) ?? 0);
+    let recent = this.recent.get(peer);
+    if (recent?.since !== since) {
+      const isRecent = (message: ChatMessage) => message.from === 'peer' && receiptTime(message) > since;
+      recent = { since, look: createGrownList(message => (isRecent(message) ? message : undefined)) };
+      this.recent.set(peer, recent);
+    }
+    return recent.look(messages);
+  }
+
+  /** Nearly no chat has activities, whose texts all end with a brace. */
+  private mayHaveSteps(peer: string, messages: readonly ChatMessage[]): boolean {
+    const look = this.steps.get(peer) ?? createGrownList(message => (message.text.endsWith('}') ? message : undefined));
+    this.steps.set(peer, look);
+    return look(messages).length > 0;
+  }
+
+  /** Up to when the user has seen all that came from a contact. */
+  private seenAt(peer: string): number {
+    return Math.max(this.homeAlertsSeenAt, this.homePeerSeenAt.get(peer) ?? 0);
   }
 
   /** From the open chat, or what was stored of it. Nothing of a blocked contact, or of a pairing that is over. */
@@ -189,7 +216,7 @@ export class HomeAlerts {
   /** Without a read mark no texts of an open chat count, but all of one that is read from the disk while `offline`. */
   private messageHomeAlerts(peer: string, messages: readonly ChatMessage[], offline = false): MessageCounts {
     const marks: SeenMarks = {
-      all: Math.max(this.homeAlertsSeenAt, this.homePeerSeenAt.get(peer) ?? 0),
+      all: this.seenAt(peer),
       texts: this.hub.reads.get(peer) ?? (offline ? 0 : Number.POSITIVE_INFINITY),
       voices: this.homeVoiceSeenAt.get(peer) ?? 0,
     };
@@ -200,7 +227,7 @@ export class HomeAlerts {
     let text = 0;
     let voice = 0;
     let until = Number.POSITIVE_INFINITY;
-    for (const message of messages) {
+    for (const message of this.recentMessages(peer, messages)) {
       if (!isUnseen(message, marks) || this.quietActivities(peer, messages).has(`${peer}:${message.id}`)) continue;
       const { location } = message;
       if (location && !message.forwarded && !locationWords(message.text)) {

@@ -101,14 +101,11 @@ function countUnread(hub: Messenger, dialog: Dialog, hasReceived: boolean): void
     return;
   }
   const readAt = hub.reads.get(peer) ?? Number.POSITIVE_INFINITY;
-  // The time first: it leaves next to nothing of a long chat.
-  dialog.unread = messages.filter(
-    message =>
-      message.from === 'peer' &&
-      receiptTime(message) > readAt &&
-      !message.voice &&
-      isWorthTelling(hub, peer, messages, message),
-  ).length;
+  dialog.unread = hub.alerts
+    .recentMessages(peer, messages)
+    .filter(
+      message => receiptTime(message) > readAt && !message.voice && isWorthTelling(hub, peer, messages, message),
+    ).length;
 }
 
 function announce(hub: Messenger, dialog: Dialog, { id, text }: ChatMessage): void {
