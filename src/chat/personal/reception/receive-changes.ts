@@ -35,7 +35,7 @@ function isPast({ awaitedPositions }: Conversation, { messageId, location, stop 
   return expiresAt <= sharedTime() || (location !== undefined && sequence < newest);
 }
 
-/** Puts the peer's reaction on a message of either side. False when the message isn't here. */
+/** Puts the peer's reaction on a message of either side. False when the message has yet to come. */
 export async function receiveReaction(
   conversation: Conversation,
   { id, time }: Pick<PeerPacket, 'id' | 'time'>,
@@ -43,10 +43,10 @@ export async function receiveReaction(
 ): Promise<boolean> {
   if (!isIntegerWithin(time, 1, sharedTime() + CLOCK_TOLERANCE_MS))
     throw new RefusedContentError('Неверное время реакции.');
-  const from = author === conversation.identity.publicKey ? 'me' : 'peer';
+  const ref: HistoryRef = { id: messageId, from: author === conversation.identity.publicKey ? 'me' : 'peer' };
   return conversation.serialize(async () => {
-    const message = findMessage(conversation.messages, { id: messageId, from });
-    if (!message) return false;
+    const message = findMessage(conversation.messages, ref);
+    if (!message) return isDeletedHere(conversation, ref);
     const held = message.reactions?.peer;
     const peer = newerReaction(held, { emoji, time, id });
     if (!message.deleted && peer !== held) {

@@ -62,6 +62,9 @@ test('a deleted message does not come back, not even when its deletion was faste
   const deletion = { messageId: idOf(9), messageDeletion: { v: 1, ids: [idOf(2), idOf(3)] } };
   expect(await receive('receipt', deletion, idOf(9))).toBe(true);
 
+  // Its author had reacted to it. On a device that never had it, that waits for nothing.
+  const reaction = { messageId: idOf(2), author: friend.key, emoji: '👍' };
+  expect(await receive('reaction', reaction, idOf(10))).toBe(true);
   expect(await receive('text', { text: 'Seen, then deleted' })).toBe(true);
   expect(await receive('text', { text: 'Never seen' }, idOf(2))).toBe(true);
   expect(await receive('voice', { voice }, idOf(3))).toBe(true);
