@@ -44,6 +44,8 @@ export function retryLetters(hub: Messenger): { update(unsent: readonly SocialLe
       waiting = new Map(unsent.map(letter => [socialLetterRef(letter), letter]));
       const next = hub.server === 'online' ? [...waiting.keys()].join() : '';
       if (next === signature) return;
+      // The server is back: nothing that it cut off waits for its next turn.
+      if (!signature) triedAt.clear();
       signature = next;
       clearTimeout(timer);
       for (const ref of triedAt.keys()) if (!waiting.has(ref)) triedAt.delete(ref);
