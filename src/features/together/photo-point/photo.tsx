@@ -1,6 +1,5 @@
-import { useEffect, useReducer, useState } from 'react';
+import { useState } from 'react';
 import { ActivityIndicator, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { watchNetworkReturn } from '@/chat/network-return';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -19,19 +18,16 @@ type PhotoProps = { chat: OpenChat; message: AnyMessage; style?: StyleProp<ViewS
 export function Photo({ chat, message, style, testID }: PhotoProps) {
   useLanguage();
   const { paper, muted } = usePhotoPointStyle();
-  const [attempt, tryAgain] = useReducer((count: number) => count + 1, 0);
-  const { resource, error } = useMessageFile(chat, message, attempt);
-  const isLost = isGoneForGood(error);
-  useEffect(() => {
-    if (error !== undefined && !isLost) return watchNetworkReturn(tryAgain);
-  }, [error, isLost]);
+  const { resource, error } = useMessageFile(chat, message);
   const picture = usePictureOf(resource, false);
   const [broken, setBroken] = useState<string>();
   const isGone = error !== undefined || (picture !== undefined && picture === broken);
   return (
     <View testID={testID} style={[styles.frame, { backgroundColor: paper }, style]}>
       {isGone ? (
-        <SectionText style={[styles.text, { color: muted }]}>{t(isLost ? error! : 'Фото недоступно')}</SectionText>
+        <SectionText style={[styles.text, { color: muted }]}>
+          {t(isGoneForGood(error) ? error! : 'Фото недоступно')}
+        </SectionText>
       ) : picture ? (
         <LocalPicture uri={picture} label={message.attachment?.name} onFailure={() => setBroken(picture)} />
       ) : (

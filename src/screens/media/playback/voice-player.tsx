@@ -1,8 +1,7 @@
-import { type ReactNode, useEffect, useMemo, useReducer } from 'react';
-import { watchNetworkReturn } from '@/chat/network-return';
+import { type ReactNode, useMemo, useReducer } from 'react';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { useCallBusy } from '@/screens/shell/messenger-context';
-import { isGoneForGood, useNativeMediaResource } from '../resource/media-resource';
+import { useNativeMediaResource } from '../resource/media-resource';
 import { type ChatMediaSource, useMediaSource } from '../resource/media-source';
 import { MediaReceiveProgress } from './receive-progress';
 import { AndroidVoiceMessageBody } from './voice-body';
@@ -26,9 +25,6 @@ export function VoiceMessagePlayer({ message, peerKey, mediaSource, footer }: Vo
   const { playback, snapshot } = useConversationVoicePlayback(target);
   const [attempt, tryAgain] = useReducer((count: number) => count + 1, 0);
   const { resource, error = '' } = useNativeMediaResource(source, message, peerKey, attempt);
-  useEffect(() => {
-    if (error && !isGoneForGood(error)) return watchNetworkReturn(tryAgain);
-  }, [error]);
   const isLoading = message.from === 'peer' && !resource && !error && !snapshot.error;
   return (
     <AndroidVoiceMessageBody

@@ -1,4 +1,5 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useReducer, useState } from 'react';
+import { watchNetworkReturn } from '@/chat/network-return';
 import { failureText } from '@/core/i18n/failure-text';
 import { mediaResourceKey, type ResourceMessage } from '@/core/storage/cache/media-resource-keys';
 import type { MediaResource, MediaSource } from '@/core/storage/cache/media-resource-loading';
@@ -24,7 +25,7 @@ type ShownMedia = {
 
 /**
  * The media of a message as a file, kept while it is shown. Without a `source` it comes from what is stored of the chat
- * with `peerKey`. Another `attempt` loads it again.
+ * with `peerKey`. Another `attempt` loads it again, and so does the network that returns to a device where it couldn't be had.
  */
 export function useNativeMediaResource(
   source: MediaSource | undefined,
@@ -33,20 +34,26 @@ export function useNativeMediaResource(
   attempt: number,
 ): ShownMedia {
   const key = mediaResourceKey(message);
-  const [shown, setShown] = useState<ShownMedia & { key: string; attempt: number }>();
+  const [returns, goOn] = useReducer((count: number) => count + 1, 0);
+  const turn = `${attempt} ${returns}`;
+  const [shown, setShown] = useState<ShownMedia & { key: string; turn: string }>();
   const load = useMediaLoader();
   const start = useSteadyHandler(() =>
     load(
       source,
       message,
       peerKey,
-      resource => setShown({ key, attempt, resource }),
-      error => setShown({ key, attempt, error }),
+      resource => setShown({ key, turn, resource }),
+      error => setShown({ key, turn, error }),
     ),
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: all that makes it another file
-  useEffect(start, [start, source, key, peerKey, attempt]);
-  const isCurrent = shown?.key === key && (shown.resource ? !shown.resource.unavailable : shown.attempt === attempt);
+  useEffect(start, [start, source, key, peerKey, turn]);
+  const isCurrent = shown?.key === key && (shown.resource ? !shown.resource.unavailable : shown.turn === turn);
+  const isMissing = isCurrent && shown.error !== undefined && !isGoneForGood(shown.error);
+  useEffect(() => {
+    if (isMissing) return watchNetworkReturn(goOn);
+  }, [isMissing]);
   return isCurrent ? shown : { resource: peekMediaResource(source, message) };
 }
 
