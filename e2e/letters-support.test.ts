@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { openChat } from './home-steps';
@@ -21,7 +21,7 @@ async function openMailbox(page: Page, contact: string): Promise<void> {
 browserTest(
   'a letter of support is written with photos and voice, taken back before it left, sent again, found and kept',
   async ({ open }) => {
-    const anna = await open('Anna', { account: true, contacts: ['Boris', 'Clara'] });
+    const anna = await open('Anna', { account: true, contacts: ['Boris', 'Clara'], height: 640 });
     await anna.context().grantPermissions(['microphone']);
     const photos = await drawPhotos(anna, 2);
     await openMailbox(anna, 'Boris');
@@ -37,6 +37,11 @@ browserTest(
     const chooser = anna.waitForEvent('filechooser');
     await item(anna, 'Из галереи').click();
     await (await chooser).setFiles(photos);
+    const media = anna.getByRole('button', { name: /^Убрать вложение из конверта/ });
+    await media.first().waitFor();
+    // A small phone scrolls to what has come.
+    const top = async (part: Locator) => (await part.boundingBox())!.y;
+    expect(await top(media.first())).toBeLessThan(await top(anna.getByTestId('support-mailbox-footer')));
     await button(anna, 'Голос').click();
     const record = async () => {
       await button(anna, 'Записать голосовое сообщение').press('Space');
@@ -45,7 +50,6 @@ browserTest(
     await record();
     await button(anna, 'Приостановить запись').press('Space');
     await button(anna, 'Добавить в конверт').click();
-    const media = anna.getByRole('button', { name: /^Убрать вложение из конверта/ });
     await expect.poll(() => media.count()).toBe(3);
     // What was only spoken so far is kept with the draft.
     await record();

@@ -4,6 +4,7 @@ import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { RevealedPart } from '@/ui/kit/pages/page';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { Mailbox } from '../drafts/use-support-mailbox';
 
@@ -27,14 +28,18 @@ export function MailboxMessages({ mailbox, color, dark }: MailboxMessagesProps) 
   return (
     <View style={styles.lines}>
       {notice !== '' && (
-        <Notice matchIos accessibilityLiveRegion="polite" style={[styles.line, { color }]}>
-          {t(notice)}
-        </Notice>
+        <RevealedPart key={notice}>
+          <Notice matchIos accessibilityLiveRegion="polite" style={[styles.line, { color }]}>
+            {t(notice)}
+          </Notice>
+        </RevealedPart>
       )}
       {error !== '' && (
-        <SectionText matchIos role="alert" style={[styles.line, { color: dark ? '#ffc0c8' : '#a03840' }]}>
-          {t(error)}
-        </SectionText>
+        <RevealedPart key={error}>
+          <SectionText matchIos role="alert" style={[styles.line, { color: dark ? '#ffc0c8' : '#a03840' }]}>
+            {t(error)}
+          </SectionText>
+        </RevealedPart>
       )}
       {!isOnline && (
         <SectionText matchIos style={[styles.line, { color }]}>

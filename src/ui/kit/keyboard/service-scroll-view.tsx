@@ -1,4 +1,12 @@
-import { type ComponentProps, type RefObject, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type ComponentProps,
+  createContext,
+  type RefObject,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { ScrollView, TextInput, type View } from 'react-native';
 import { within } from '@/basics/within';
 import { keyboard } from '@/platform/keyboard';
@@ -27,6 +35,19 @@ export function serviceKeyboardOffset(
   return isTooHigh || seenTop < edge ? Math.max(0, top - edge) : undefined;
 }
 
+/** Scrolls the view around to a part of it. */
+export const RevealPart = createContext<(part: View) => void>(() => {});
+
+/** `offset` is how far `scroll` has been scrolled. */
+export function scrollToPart(scroll: ScrollView | null, offset: number, part: View): void {
+  scroll?.getNativeScrollRef()?.measureInWindow((_x, top, _width, shown) =>
+    part.measureInWindow((_left, y, _wide, height) => {
+      const next = serviceKeyboardOffset({ top: y - top + offset, height }, offset, shown);
+      if (next !== undefined) scroll.scrollTo({ y: next, animated: true });
+    }),
+  );
+}
+
 type ServiceScrollViewProps = ComponentProps<typeof ScrollView> & {
   ref?: RefObject<ScrollView | null>;
   keyboardAvoidanceEnabled?: boolean;
@@ -48,27 +69,29 @@ export function ServiceScrollView({
   useLayoutEffect(() => revealer.mount(), [revealer]);
   useLayoutEffect(() => revealer.enable(keyboardAvoidanceEnabled), [revealer, keyboardAvoidanceEnabled]);
   return (
-    <ScrollView
-      scrollEventThrottle={32}
-      {...rest}
-      ref={own}
-      onFocus={event => {
-        revealer.reveal();
-        onFocus?.(event);
-      }}
-      onScroll={event => {
-        revealer.scrolled(event.nativeEvent.contentOffset.y);
-        onScroll?.(event);
-      }}
-      onLayout={event => {
-        revealer.reveal();
-        onLayout?.(event);
-      }}
-      onContentSizeChange={(width, height) => {
-        revealer.reveal();
-        onContentSizeChange?.(width, height);
-      }}
-    />
+    <RevealPart.Provider value={revealer.show}>
+      <ScrollView
+        scrollEventThrottle={32}
+        {...rest}
+        ref={own}
+        onFocus={event => {
+          revealer.reveal();
+          onFocus?.(event);
+        }}
+        onScroll={event => {
+          revealer.scrolled(event.nativeEvent.contentOffset.y);
+          onScroll?.(event);
+        }}
+        onLayout={event => {
+          revealer.reveal();
+          onLayout?.(event);
+        }}
+        onContentSizeChange={(width, height) => {
+          revealer.reveal();
+          onContentSizeChange?.(width, height);
+        }}
+      />
+    </RevealPart.Provider>
   );
 }
 
@@ -107,6 +130,7 @@ function createRevealer(view: RefObject<ScrollView | null>) {
   };
   return {
     reveal,
+    show: (part: View) => scrollToPart(view.current, offset, part),
     scrolled(y: number) {
       offset = y;
     },

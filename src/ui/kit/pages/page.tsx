@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext, useEffect, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useContext, useEffect, useLayoutEffect, useRef } from 'react';
 import { ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -8,12 +8,10 @@ import { LowButtons } from '../controls/button';
 import { useSteadyHandler } from '../hooks/steady-handler';
 import { useComposerViewport } from '../keyboard/composer-viewport';
 import { useDragDismissal } from '../keyboard/drag-dismissal';
-import { serviceKeyboardOffset } from '../keyboard/service-scroll-view';
+import { RevealPart, scrollToPart } from '../keyboard/service-scroll-view';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
 import { g } from './page-styles';
-
-const RevealPart = createContext<(part: View) => void>(() => {});
 
 /** A scrolling page. `screen` names what it shows: a change leads back to the top, and some screens have a layout of their own. */
 export function Page({ screen, children }: { screen: string; children?: ReactNode }) {
@@ -21,14 +19,7 @@ export function Page({ screen, children }: { screen: string; children?: ReactNod
   const scroll = useRef<ScrollView>(null);
   const dismissal = useDragDismissal();
   const offset = useRef(0);
-  const reveal = useSteadyHandler((part: View) => {
-    scroll.current?.getNativeScrollRef()?.measureInWindow((_x, top, _width, shown) =>
-      part.measureInWindow((_left, y, _wide, height) => {
-        const next = serviceKeyboardOffset({ top: y - top + offset.current, height }, offset.current, shown);
-        if (next !== undefined) scroll.current?.scrollTo({ y: next, animated: true });
-      }),
-    );
-  });
+  const reveal = useSteadyHandler((part: View) => scrollToPart(scroll.current, offset.current, part));
   const isEntry = screen === 'account-entry' || screen === 'signed-out';
   const isConnection = /^connect[-:]/.test(screen);
   const shown = useRef(screen);
