@@ -45,6 +45,7 @@ export const groupMessageTables = `
     UNIQUE (group_id, sender, id)
   ) STRICT;
   CREATE INDEX IF NOT EXISTS group_messages_by_expiry ON group_messages (expires);
+  CREATE INDEX IF NOT EXISTS group_messages_by_author ON group_messages (author);
   CREATE TABLE IF NOT EXISTS group_rows (
     membership INTEGER NOT NULL REFERENCES group_members ON DELETE CASCADE,
     seq INTEGER NOT NULL,
