@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { encodeMediaV2Segments } from '@/net/api/frames/segment-batch';
 import { type RunningServer, startServer } from './start';
 import { keptServer } from './testing/kept-server';
+import { newGroup, sendToGroup } from './testing/test-group';
 import { connect, randomHex, registeredPerson, sendMessage, someBox, type TestPerson } from './testing/test-person';
 
 const disk = vi.hoisted(() => ({ free: 2 ** 40 }));
@@ -202,11 +203,12 @@ it('of two people who have deleted their accounts nothing tells that they wrote 
   const first = await kept.start();
   const [nina, oleg] = await Promise.all([registeredPerson('nina', first), registeredPerson('oleg', first)]);
   await sendMessage(nina, oleg, await connect(nina, oleg));
+  await sendToGroup(oleg, await newGroup(nina, [oleg]), 'Hello');
   for (const person of [nina, oleg]) {
     const { key: publicKey, login, proof } = person;
     expect((await person.post('/api/accounts/delete', { publicKey, login, proof })).status).toBe(200);
   }
-  const tables = ['pairs', 'envelopes', 'waiting_sums', 'contact_codes'];
+  const tables = ['pairs', 'envelopes', 'waiting_sums', 'contact_codes', 'group_members'];
   const filled = await kept.end(database => tables.filter(table => database.prepare(`SELECT 1 FROM ${table}`).get()));
   expect(filled).toEqual([]);
 });

@@ -282,6 +282,21 @@ export function leaveAllGroups(server: Server, person: string): void {
   }
   sql(`DELETE FROM group_members WHERE person = ? AND state = 'invited'`).run(person);
   sql('UPDATE group_members SET farewell = NULL WHERE person = ?').run(person);
+  forgetUnseenGroups(server, person);
+}
+
+/** Once all who were in a group have deleted their accounts, nothing tells any more that they were there together. */
+function forgetUnseenGroups({ sql }: Server, person: string): void {
+  const unseen = sql<{ id: string }>(
+    `SELECT DISTINCT group_id AS id FROM group_members AS own WHERE person = ?
+     AND NOT EXISTS (SELECT 1 FROM group_members WHERE group_id = own.group_id AND state = 'active')
+     AND NOT EXISTS (
+       SELECT 1 FROM group_members WHERE group_id = own.group_id AND state <> 'active' AND farewell IS NOT NULL)`,
+  );
+  for (const { id } of unseen.all(person)) {
+    sql(`DELETE FROM group_members WHERE group_id = ? AND state <> 'active'`).run(id);
+    sql(`UPDATE group_chats SET title = '', description = '', purpose = NULL WHERE id = ?`).run(id);
+  }
 }
 
 /** Takes a person out of the rooms for shared cards that `creator` has made: no list shows them, and nobody else could. */
