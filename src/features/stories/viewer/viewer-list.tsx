@@ -14,6 +14,7 @@ import { onPicture } from './white-text';
 type Viewer = StoryEngagementReport['viewers'][number];
 
 type ViewerListProps = {
+  /** Nothing as long as the server hasn't said. */
   viewers: readonly Viewer[] | undefined;
   /** Those with this reaction; with the empty one everybody. */
   shown: ReactionValue;
@@ -22,7 +23,7 @@ type ViewerListProps = {
 };
 
 /** Stands above the row that opened it. */
-export function ViewerList({ viewers = [], shown, onRefresh, onClose }: ViewerListProps) {
+export function ViewerList({ viewers, shown, onRefresh, onClose }: ViewerListProps) {
   useLanguage();
   return (
     <View style={styles.list}>
@@ -34,11 +35,11 @@ export function ViewerList({ viewers = [], shown, onRefresh, onClose }: ViewerLi
       </View>
       <ScrollView style={styles.names}>
         {viewers
-          .filter(({ reaction }) => !shown || reaction === shown)
+          ?.filter(({ reaction }) => !shown || reaction === shown)
           .map(viewer => (
             <ViewerRow key={viewer.publicKey} viewer={viewer} />
           ))}
-        {viewers.length === 0 && <SectionText style={onPicture.text}>{t('Пока нет просмотров')}</SectionText>}
+        {viewers?.length === 0 && <SectionText style={onPicture.text}>{t('Пока нет просмотров')}</SectionText>}
       </ScrollView>
       <View style={styles.refresh}>
         <PillButton label={t('Обновить')} onPress={onRefresh} />
