@@ -3,6 +3,7 @@ import { Text } from 'react-native';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { ServerStoryEntry } from '@/chat/stories/feed';
+import { network } from '@/platform/network-state.memory';
 import { NativeStoryViewer } from './story-viewer';
 
 vi.mock(import('./story-page'), () => ({
@@ -19,7 +20,7 @@ vi.mock(import('./story-page'), () => ({
 
 afterEach(cleanup);
 
-test('what could not be loaded is passed over until it is tried again', async () => {
+test('what could not be loaded is passed over until it is tried again, or there is a network again', async () => {
   const entries = ['A', 'B', 'C'].map(id => ({ id, peer: 'anna', name: 'Anna', story: {}, attachment: {} }));
   const hub = { publicKey: 'me', blocked: new Set(), dialogs: new Map() };
   render(
@@ -43,4 +44,6 @@ test('what could not be loaded is passed over until it is tried again', async ()
   expect(press('fail', 'advance')).toBe('C');
   expect(press('fail', 'advance')).toBe('C');
   expect([press('retry'), press('next'), press('advance')].join('')).toBe('CAC');
+  for (const connected of [false, true]) network.change({ connected, type: 'wifi' });
+  expect([press('advance'), press('advance')].join('')).toBe('AB');
 });

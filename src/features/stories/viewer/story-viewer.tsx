@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
+import { watchNetworkReturn } from '@/chat/network-return';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { ServerStoryEntry } from '@/chat/stories/feed';
 import { deleteServerStory } from '@/chat/stories/removals';
@@ -9,6 +10,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { adoptStorySession, storySessionBuffer } from '@/core/storage/cache/story-buffer';
 import { useScreenInsets } from '@/platform/window-frame';
 import { useStoryKeyboard } from '@/screens/media/capture/story-keyboard';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -56,6 +58,7 @@ export function NativeStoryViewer({
   const [isMuted, setMuted] = useState(true);
   const [deletionError, setDeletionError] = useState('');
   const error = deletionError || props.error;
+  /** Those that couldn't be shown, by their ids: they are passed over. */
   const failed = useRef(new Set<string>());
   /** The user writes about the one on screen, or is asked whether to delete it. */
   const isKept = useRef(false);
@@ -72,6 +75,7 @@ export function NativeStoryViewer({
   );
   const entry = entries[index];
   const show = ({ id }: ServerStoryEntry) => {
+    failed.current.delete(id);
     setSelected(id);
     setHeld(false);
     setDeletionError('');
@@ -92,12 +96,17 @@ export function NativeStoryViewer({
   };
   const retry = () => {
     if (entry) {
-      failed.current.delete(entry.id);
       storySessionBuffer(hub).discard(entry);
       show(entry);
     }
     onRetry();
   };
+  const goOn = useSteadyHandler(() => {
+    const isMissing = entry && failed.current.has(entry.id);
+    failed.current.clear();
+    if (isMissing && !isKept.current) retry();
+  });
+  useEffect(() => watchNetworkReturn(goOn), [goOn]);
   const remove = async ({ id }: ServerStoryEntry) => {
     const isLast = entries.length === 1;
     if (!isLast) show(following[0]!);
