@@ -109,12 +109,19 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
   const search = useChatSearch({
     messages,
     isEnabled: canSearch,
-    jump(key) {
+    jump(isAsked) {
       options.onLeavePlace?.();
-      const found = messages.find(message => keyInChat(message) === key);
-      if (!found || !tools.showHidden(found)) options.showMessage(key);
+      // A window over the chat would end the search.
+      const isOpened = found && (isAsked || !place) && tools.showHidden(found);
+      if (!isOpened && foundKey !== undefined) options.showMessage(foundKey);
     },
   });
+  const found = useMemo(
+    () => (search.key === undefined ? undefined : messages.find(message => keyInChat(message) === search.key)),
+    [messages, search.key],
+  );
+  const place = found && tools.placeOf(found);
+  const foundKey = place ? keyInChat(place) : search.key;
   const frame = useChatFrame({ isVisible, isSearching: search.open, canSee: isVisible && options.canRead });
   const { list, visibility } = frame;
   useChosenRow(list, menu, isSelecting);
@@ -155,7 +162,8 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     /** Messages may be heard. */
     canPlay: isInFront && !isWindowOpen && !tools.isOpen && !isVoiceBusy && !isCalling,
     tools,
-    search,
+    /** Its key is that of the message by which the timeline shows the match. */
+    search: { ...search, key: foundKey },
     frame,
     composer,
     showNewest,

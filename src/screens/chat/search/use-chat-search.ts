@@ -11,8 +11,8 @@ type ChatSearchProps = {
   messages: readonly AnyMessage[];
   /** False while anything covers the chat: the search then closes. */
   isEnabled: boolean;
-  /** Moves the timeline to a message. */
-  jump: (key: string) => void;
+  /** Goes to the selected match. `isAsked`: the user wants to see just that, and isn't still looking. */
+  jump: (isAsked: boolean) => void;
 };
 
 /** The search in the open chat: it begins at the newest match. Another chat needs another React key. */
@@ -30,15 +30,15 @@ export function useChatSearch({ messages, isEnabled, jump }: ChatSearchProps) {
   }, [isEnabled]);
   const close = useSteadyHandler(() => setState(closed));
   useBackRequest(isOpen, close);
-  const go = useSteadyHandler(() => {
-    if (isOpen && key !== undefined) jump(key);
+  const go = useSteadyHandler((isAsked: boolean) => {
+    if (isOpen && key !== undefined) jump(isAsked);
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new query goes to its match, be it the same one
   useEffect(() => {
     if (key === undefined) return;
     // From now on the selection stays on this message, whatever arrives.
     setState(old => (old.selected === key ? old : { ...old, selected: key }));
-    const timer = setTimeout(go, JUMP_AFTER_MS);
+    const timer = setTimeout(() => go(false), JUMP_AFTER_MS);
     return () => clearTimeout(timer);
   }, [key, query, go]);
 
@@ -59,6 +59,6 @@ export function useChatSearch({ messages, isEnabled, jump }: ChatSearchProps) {
       const next = matches[index + step];
       if (next) setState(old => ({ ...old, selected: next.key }));
     }),
-    submit: go,
+    submit: () => go(true),
   };
 }

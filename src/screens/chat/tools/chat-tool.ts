@@ -74,8 +74,8 @@ export type ToolParts = {
   /** What it makes of a message. Another function draws all messages again: keep this one as long as it says the same. */
   readonly messageOf?: (entry: ToolEntry) => ToolMessage | undefined;
   /**
-   * By `messageKey`: what stands in the tool alone, and not among the messages. The search and quotes lead to it by `open` of
-   * `messageOf`. Keep this set, too, as long as it holds the same.
+   * By `messageKey`: what stands in the tool alone, and not among the messages. The search leads to what it answers, and from
+   * there, as quotes do, to it by `open` of `messageOf`. Keep this set, too, as long as it holds the same.
    */
   readonly hidden?: ReadonlySet<string>;
   /** Told which messages are on screen now, whenever those are others. */

@@ -53,7 +53,8 @@ test('a tool has its places in the chat, and lies over it alone, also below a ca
   provideChatTools(() => [useToasts, useSinging]);
   // What no tool knows is read without the part that is written for the app.
   const hello = message('1', 'Hello\n\n[RIVU:DANCE:1]{"v":1}');
-  const messages = [hello, message('2', 'To the lake'), message('3', 'Cheers')];
+  const toast = { author: 'a', id: '2', text: 'To the lake' };
+  const messages = [hello, message('2', 'To the lake'), { ...message('3', 'Cheers'), replyTo: toast }];
   const { hub, source } = await openChats(['a'], { messages });
   expect(['Hello', 'A toast To the lake', 'To the lake', 'Cheers'].map(isShown)).toEqual([true, true, false, false]);
   expect(['Answers: 1', 'Sing along', 'Sing'].map(isShown)).toEqual([true, true, true]);
@@ -73,7 +74,12 @@ test('a tool has its places in the chat, and lies over it alone, also below a ca
   await press('Put it down');
 
   await press('Поиск в переписке');
-  fireEvent.change(screen.getByRole('textbox', { name: 'Поиск в переписке' }), { target: { value: 'cheers' } });
+  const search = screen.getByRole('textbox', { name: 'Поиск в переписке' });
+  fireEvent.change(search, { target: { value: 'cheers' } });
+  // Whoever pauses may go on typing.
+  await act(() => new Promise<void>(resolve => setTimeout(resolve, 250)));
+  expect(isShown('a: Cheers')).toBe(false);
+  fireEvent.keyDown(search, { key: 'Enter' });
   await screen.findByText('a: Cheers');
   const call = async (isCalling: boolean) => {
     Object.defineProperty(hub, 'isCalling', { configurable: true, value: isCalling });

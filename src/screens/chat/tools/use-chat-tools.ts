@@ -91,6 +91,12 @@ export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptio
       () => (hidden.length ? messages.filter((_, place) => !isAmong(hidden, entries[place]!)) : messages),
       [messages, entries, hidden],
     ),
+    /** What the timeline shows of a message: itself, or what it answers where it stands in a tool alone. */
+    placeOf(message: AnyMessage): AnyMessage | undefined {
+      let place: AnyMessage | undefined = message;
+      while (place && isAmong(hidden, entryOf(place))) place = place.replyTo && chat?.messageOf(place.replyTo);
+      return place;
+    },
     /** Opens the tool that alone shows a message; false for all others. */
     showHidden(message: AnyMessage): boolean {
       const entry = entryOf(message);
