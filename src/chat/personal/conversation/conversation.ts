@@ -163,6 +163,8 @@ export class Conversation implements OpenChat {
   outgoingTime = 0;
   /** Own files whose upload the server refused for good: only the user tries again. */
   readonly pausedUploads = new Set<string>();
+  /** Own files that the peer has confirmed while they are still being uploaded. */
+  readonly earlyReceipts = new Set<string>();
   /** The files that are being fetched. */
   readonly progressiveReceives = new Set<string>();
   /** When a file may be fetched again by itself, by the steady clock. */

@@ -67,8 +67,9 @@ async function confirmDelivery(conversation: Conversation, receipt: ParsedReceip
   const others = await conversation.serialize(() => confirmMessages(conversation, receipt, confirmed));
   conversation.outgoingVideos.finishDeliveredVideos();
   if (others.length) await confirmEnvelopes(conversation, others);
-  await removeStableEnvelopes(conversation, confirmed);
-  for (const id of confirmed) await voiceBlobs.remove(`${conversation.historyKey}:outbox:${id}`);
+  const whole = confirmed.filter(id => !conversation.earlyReceipts.has(id));
+  await removeStableEnvelopes(conversation, whole);
+  for (const id of whole) await voiceBlobs.remove(`${conversation.historyKey}:outbox:${id}`);
 }
 
 /** Gives the confirmed ids that belong to no message: those of envelopes. */
@@ -92,13 +93,22 @@ async function confirmMessages(
   return missing.filter(id => !staged.some(message => message.id === id));
 }
 
-/** Whoever deletes a video that still comes in has it. For its sender it stays one that can go on, until it is whole. */
+/**
+ * Whoever deletes a file or video that still comes in has it. For its sender it stays one that can go on, until it is whole: the
+ * peer may have other devices.
+ */
 async function keepEarlyReceipts(
   conversation: Conversation,
   known: readonly ChatMessage[],
   confirmed: readonly string[],
 ): Promise<string[]> {
+  const { earlyReceipts, pausedUploads } = conversation;
   const kept: string[] = [];
+  for (const { id, attachment, secureCheckpoint } of conversation.ordinaryOutbox()) {
+    if (!attachment || secureCheckpoint || pausedUploads.has(id) || !confirmed.includes(id)) continue;
+    earlyReceipts.add(id);
+    kept.push(id);
+  }
   for (const { id, deleted, status, mediaV2 } of known) {
     const isOpen = !deleted && status === 'pending' && mediaV2?.state === 'open' && confirmed.includes(id);
     if (isOpen && (await keepEarlyReceipt(conversation, id))) kept.push(id);

@@ -46,7 +46,9 @@ export const outboxOperations = {
       await this.serialize(async () => {
         // The receipt may have been faster.
         const sent = waitingMessage(this, id);
-        if (sent) await this.commit([{ ...sent, status: isDelivered ? 'delivered' : 'queued' }]);
+        const isConfirmed = this.earlyReceipts.delete(id) || isDelivered;
+        if (sent) await this.commit([{ ...sent, status: isConfirmed ? 'delivered' : 'queued' }]);
+        if (isConfirmed) await removeStableEnvelopes(this, [id]);
       });
       progress?.finish();
     } catch (error) {

@@ -95,6 +95,27 @@ test('a photo that a lost phone was cut off from sending is whole in the end', a
   expect(status).toBe('queued');
 });
 
+test('a photo that the friend deletes halfway on one device is whole for the others, also after a restart', async () => {
+  const server = newFileServer();
+  const { chat, identity, shown } = await startChat(server);
+  const file = await newFile('a.jpg', 4 * FILE_PART_BYTES);
+  const confirm = () =>
+    chat.receive(server.friend.packet(identity.publicKey, 'receipt', { messageId: shown.messages[0]!.id }));
+  server.before = async call => {
+    if (call !== 'bytes 2,3') return;
+    await confirm();
+    throw new Error('No network');
+  };
+  await expect(chat.sendAttachment(file.meta, file.bytes)).rejects.toThrow('No network');
+  chat.close();
+
+  server.before = async () => {};
+  const next = await startChat(server);
+  const [{ id }] = next.shown.messages as [ChatMessage];
+  await next.chat.retry(id);
+  expect(server.partsOf(identity.publicKey, id)).toEqual([0, 1, 2, 3].map(index => partOf(file, index)));
+});
+
 test('a photo that can not leave holds back no other, and one that was refused for good waits for the user', async () => {
   const server = newFileServer();
   const { chat, shown } = await startChat(server);
