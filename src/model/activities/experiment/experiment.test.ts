@@ -164,6 +164,19 @@ test('what somebody does on two devices that know nothing of each other counts a
   expect(chat.thread.steps.map(({ claims }) => claims)).toEqual([[boris], []]);
 });
 
+test('two people may add the last task at once', () => {
+  const chat = new PlayedExperiment('surprise');
+  for (let count = 3; count < 32; count++) chat.act(anna, { action: 'add', text: `Шар ${count}` });
+  const before = chat.thread;
+  for (const person of [anna, boris]) {
+    const { packet, options } = advanceExperiment(before, person, { action: 'add', text: 'Ленты' });
+    chat.say(person, encodeExperiment(packet), options);
+  }
+  chat.act(boris, { action: 'claim', index: 0 });
+  expect(chat.thread).toMatchObject({ incomplete: false, steps: { length: 33 } });
+  expect(() => chat.act(anna, { action: 'add', text: 'Свечи' })).toThrow('Cannot add this task');
+});
+
 test('a step comes after the one that it follows, also when the clock was set back meanwhile', () => {
   const chat = new PlayedExperiment('surprise');
   chat.act(boris, { action: 'claim', index: 0 });

@@ -6,7 +6,6 @@ import { type ChatPerson, stillThere } from '../still-there';
 import { indexThreads, type ThreadIndex } from '../thread-index';
 import {
   EXPERIMENT_MAX_ACTIONS,
-  EXPERIMENT_MAX_SURPRISE_ITEMS,
   type ExperimentAction,
   type ExperimentStart,
   experimentDeletionReply,
@@ -84,10 +83,8 @@ function playThread(
     latest: new Map(),
     actions: [],
     actionCounts: new Map(),
-    incomplete:
-      damaged ||
-      related.length > EXPERIMENT_MAX_ACTIONS * participants.length ||
-      items.length + adding.length > EXPERIMENT_MAX_SURPRISE_ITEMS,
+    // Several people may have added the last task at once: there is just one more.
+    incomplete: damaged || related.length > EXPERIMENT_MAX_ACTIONS * participants.length,
     steps: [],
     volunteers: [],
     resolved: false,
