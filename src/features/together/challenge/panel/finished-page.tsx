@@ -2,7 +2,6 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { canFinishChallenge } from '@/model/activities/challenge/steps';
-import type { ChallengeItem } from '@/model/activities/challenge/threads';
 import { stepAuthor, stepKey } from '@/model/activities/chat-steps';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { type ChallengeAction, ChallengeButton } from '../look/button';
@@ -79,12 +78,12 @@ export function FinishedPage({ session, thread }: ThreadProps) {
   );
 }
 
-/** Answers that crossed with the end. */
+/** Answers that crossed with the end. A second one of the same person just stands in the chat. */
 function LateSteps({ session: { chat, nameOf }, thread: { events, contributions } }: ThreadProps) {
   useLanguage();
-  const counted = new Set<ChallengeItem>(contributions);
+  const answered = new Set(contributions.map(stepAuthor));
   return events
-    .filter(step => step.packet.kind === 'entry' && !counted.has(step))
+    .filter(step => step.packet.kind === 'entry' && !answered.has(stepAuthor(step)))
     .map(step => (
       <ChallengeRow
         key={stepKey(step)}
