@@ -85,7 +85,7 @@ browserTest(
     await gleb.getByText('Челендж уже завершён').waitFor();
     // What he has written isn't gone with one press too many.
     for (const _ of ['preview', 'first']) await press(gleb, 'activity-back');
-    await gleb.getByRole('alertdialog').getByText('Очистить').click();
+    await gleb.getByRole('alertdialog').getByText('Удалить', { exact: true }).click();
     await press(gleb, 'activity-back');
     await gleb.getByTestId('challenge-completion-card').waitFor();
 

@@ -8,7 +8,6 @@ import { canFinishChallenge, challengeExample } from '@/model/activities/challen
 import type { ChallengeThread } from '@/model/activities/challenge/threads';
 import { entryRef, refKey, sameRef, type ToolEntry } from '@/model/activities/packet-text';
 import type { MessageRef } from '@/model/messages/message-records';
-import { showAlert } from '@/platform/alert-dialog';
 import { appState } from '@/platform/app-state';
 import type { PickedMedia } from '@/platform/media-picker';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
@@ -18,6 +17,7 @@ import { useShown } from '@/ui/kit/hooks/use-shown';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { type TogetherSource, useTogetherSourceGetter } from '../../recipients/sources';
+import { askToDiscard } from '../../shared/ask-to-discard';
 import { keepMedium, type Medium, type MediumSource, pickMedium } from '../media/medium';
 import { CHAT_CHANGED, challengeThread, chosenPeople, findStep } from '../sending/put-steps';
 import { answerChallenge, finishChallenge, hasAnswered, launchChallenge } from '../sending/send-challenge';
@@ -123,10 +123,7 @@ export function useChallengeSession(props: ChallengePanelProps) {
     const { title, description, comment } = form;
     const isWritten = !!media.first || (!saved.draft && !!(title + description + comment).trim());
     if (isLocked || !isWritten) return leaveAll();
-    showAlert(t('Удалить черновик?'), undefined, [
-      { text: t('Отмена'), style: 'cancel' },
-      { text: t('Очистить'), style: 'destructive', onPress: leaveAll },
-    ]);
+    askToDiscard(leaveAll);
   };
   const openThread = (next: MessageRef) => {
     setRoot(next);
