@@ -24,6 +24,7 @@ import type { RunTask } from '@/ui/kit/hooks/use-task';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { showEntries } from '../seen/use-seen';
+import { SAVED, useHeldUp } from '../shared/use-held-up';
 import type { TogetherExperiment } from '../tools/catalogue';
 import type { SendStep } from '../tools/tool-sender';
 
@@ -89,6 +90,7 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
 
   const found = index.threads.get(selected);
   const thread = found?.root.packet.tool === tool ? found : undefined;
+  const isHeldUp = useHeldUp(chat, thread ? [thread.root, ...thread.actions] : []);
   const isVisible = useAppVisible();
   useEffect(() => {
     if (thread && isVisible && tool === 'surprise') {
@@ -133,7 +135,7 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
       const { packet, options } = make();
       const id = await send(encodeExperiment(packet), options);
       after(id);
-      setNotice('Сохранено в чате. Доставка продолжится автоматически.');
+      setNotice(SAVED);
     }, say);
 
   const wholeNote = noteOf(draft);
@@ -161,6 +163,7 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
     isBlocked: !isFree || isStopped || isFull || isWaiting(),
     isBusy,
     isWaiting: isWaiting(),
+    isHeldUp,
     error: error || obstacle,
     notice,
     nameOf: (key: string) => people.find(({ publicKey }) => publicKey === key)?.name ?? '—',

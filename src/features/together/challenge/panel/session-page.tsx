@@ -2,6 +2,7 @@ import type { ComponentProps, ReactNode } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ChallengeThread } from '@/model/activities/challenge/threads';
+import { SAVED } from '../../shared/use-held-up';
 import { useChallengeLook } from '../look/challenge-look';
 import { ChallengePage } from '../look/page';
 import { Words } from '../look/words';
@@ -24,9 +25,11 @@ export function GoneNote({ session: { gone } }: SessionProps) {
 }
 
 /** A page of the open challenge: it says what is being done, and what went wrong. Meanwhile nothing else can be begun. */
-export function SessionPage({ session: { isBusy, work, error }, children, actions, ...page }: SessionPageProps) {
+export function SessionPage({ session, children, actions, ...page }: SessionPageProps) {
   useLanguage();
   const { alarm } = useChallengeLook();
+  const { isBusy, error } = session;
+  const work = session.work || (session.isHeldUp && t(SAVED));
   return (
     <ChallengePage {...page} actions={actions?.map(action => ({ ...action, disabled: isBusy || !!action.disabled }))}>
       {children}

@@ -18,6 +18,7 @@ import { useTask } from '@/ui/kit/hooks/use-task';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { type TogetherSource, useTogetherSourceGetter } from '../../recipients/sources';
 import { askToDiscard } from '../../shared/ask-to-discard';
+import { useHeldUp } from '../../shared/use-held-up';
 import { keepMedium, type Medium, type MediumSource, pickMedium } from '../media/medium';
 import { CHAT_CHANGED, challengeThread, chosenPeople, findStep } from '../sending/put-steps';
 import { answerChallenge, finishChallenge, hasAnswered, launchChallenge } from '../sending/send-challenge';
@@ -75,6 +76,7 @@ export function useChallengeSession(props: ChallengePanelProps) {
   const thread = root && index.threads.get(refKey(root));
   const playback = usePlayback(thread);
   useReadSteps(chat, thread?.events);
+  const isHeldUp = useHeldUp(chat, thread?.events ?? []);
   const saved = useSavedDraft(chat, index);
   const { started } = saved;
   const media = useMedia();
@@ -241,6 +243,7 @@ export function useChallengeSession(props: ChallengePanelProps) {
     work: saved.isLoading
       ? t('Восстанавливаем сохранённый шаг…')
       : isBusy && (progress ? `${t('Отправляем')} · ${progress}` : t('Готовим медиа…')),
+    isHeldUp,
 
     begin() {
       clear();

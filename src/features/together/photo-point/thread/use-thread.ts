@@ -17,6 +17,7 @@ import { useShown } from '@/ui/kit/hooks/use-shown';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { useNewEntries } from '../../seen/use-seen';
+import { SAVED } from '../../shared/use-held-up';
 import { pickPhoto } from '../photo/prepared-photo';
 import { sendComparison } from '../sending/send-card';
 import { PHOTO_GONE, type PhotoPointReply, sendPhotoReply } from '../sending/send-reply';
@@ -207,7 +208,7 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
       change({ notice: '' });
       await sendPhotoReply(chat, thread.root, reply);
       if (isShown.current) {
-        change({ ...then, asked: undefined, notice: 'Сохранено в чате. Доставка продолжится автоматически.' });
+        change({ ...then, asked: undefined, notice: SAVED });
       }
     }, setError);
 

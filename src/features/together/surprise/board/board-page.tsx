@@ -2,6 +2,7 @@ import type { ComponentProps, ReactNode } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ExperimentStep } from '@/model/activities/experiment/threads';
+import { SAVED } from '../../shared/use-held-up';
 import { RolesLabel } from '../look/cards';
 import { RolesHeading } from '../look/heading';
 import type { RolesScene } from '../look/headings';
@@ -31,7 +32,7 @@ type BoardPageProps = ComponentProps<typeof RolesHeading> & {
   children: ReactNode;
 };
 
-/** A page of an event: its heading, then what went wrong. */
+/** A page of an event: its heading, then what went wrong, or waits for the network. */
 export function BoardPage({ event, isHeadingFixed = false, footer, children, ...heading }: BoardPageProps) {
   useLanguage();
   const head = <RolesHeading {...heading} />;
@@ -47,6 +48,11 @@ export function BoardPage({ event, isHeadingFixed = false, footer, children, ...
       {error !== '' && (
         <RolesLabel outside={!isHeadingFixed} accessibilityRole="alert" id="experiment-error">
           {t(error)}
+        </RolesLabel>
+      )}
+      {error === '' && event.isHeldUp && (
+        <RolesLabel small outside={!isHeadingFixed} id="experiment-held-up">
+          {t(SAVED)}
         </RolesLabel>
       )}
       {children}
