@@ -1,4 +1,4 @@
-import { Pressable, StyleSheet } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { IconName } from '@/ui/kit/icons/icon';
 import { useChallengeLook, usePlace, useUnits } from './challenge-look';
@@ -28,7 +28,7 @@ const USUAL_HEIGHT = 26;
 export function ChallengeButton(action: ChallengeAction) {
   const { id, label, onPress, primary = false, disabled = false, isShared, isSmall, icon, isUnmarked } = action;
   useLanguage();
-  const { ink, primaryInk, label: size, marks } = useChallengeLook();
+  const { ink, primaryInk, primaryGround, label: size, marks } = useChallengeLook();
   const { button: height = USUAL_HEIGHT } = usePlace();
   const unit = useUnits();
   const colour = primary ? primaryInk : ink;
@@ -62,6 +62,7 @@ export function ChallengeButton(action: ChallengeAction) {
         disabled && styles.disabled,
       ]}
     >
+      {primary && <View style={[styles.ground, { backgroundColor: primaryGround }]} />}
       <ChallengeSurface kind={primary ? 'primary' : 'secondary'} />
       {mark?.isFirst && drawn}
       {icon && <Glyph name={icon} size={9} colour={colour} />}
@@ -76,6 +77,7 @@ export function ChallengeButton(action: ChallengeAction) {
 const styles = StyleSheet.create({
   button: { flexDirection: 'row', alignItems: 'center', justifyContent: 'center' },
   shared: { flex: 1 },
+  ground: { position: 'absolute', zIndex: -1, top: 4, right: 4, bottom: 4, left: 4, borderRadius: 8 },
   pressed: { opacity: 0.86 },
   disabled: { opacity: 0.62 },
 });

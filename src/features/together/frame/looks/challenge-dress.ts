@@ -96,6 +96,8 @@ export type ChallengeDress<Scene extends string> = {
   line: string;
   /** On the main button. */
   primaryInk: string;
+  /** What that stands on as long as the drawing of the button isn't there. */
+  primaryGround: string;
   /** Behind initials. */
   face: string;
   /** How large the picture of a group is. A photo may have a shape of its own. */

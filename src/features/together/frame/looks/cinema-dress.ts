@@ -18,6 +18,7 @@ export const cinemaDress: ChallengeDress<ChallengeScene> = {
   alarm: '#ffcdab',
   line: '#695b4a',
   primaryInk: '#fff8e9',
+  primaryGround: '#736823',
   face: '#c5b895',
   group: { face: 25, photo: [34, 25] },
   surfaces: {

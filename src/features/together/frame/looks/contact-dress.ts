@@ -18,6 +18,7 @@ export const contactDress: ChallengeDress<ChallengeScene> = {
   alarm: '#913f27',
   line: '#d8d2d4',
   primaryInk: '#ffffff',
+  primaryGround: '#c25213',
   face: '#ead7cc',
   group: { face: 25 },
   surfaces: {

@@ -27,6 +27,7 @@ export const routeDress: ChallengeDress<ChallengeScene> = {
   alarm: '#913f27',
   line: '#c8b897',
   primaryInk: '#fffae9',
+  primaryGround: '#39511e',
   face: '#e4d7ba',
   group: { face: 30 },
   surfaces: {

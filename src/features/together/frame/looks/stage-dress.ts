@@ -23,6 +23,7 @@ export const stageDress: ChallengeDress<ChallengeScene> = {
   alarm: '#ffcdab',
   line: '#425352',
   primaryInk: '#2b1c15',
+  primaryGround: '#e0a862',
   face: '#58335d',
   group: { face: 26 },
   surfaces: {

@@ -29,7 +29,7 @@ export function RolesButton(props: RolesButtonProps) {
   const { label, accessibilityLabel = label, disabled = false, secondary = false, compact = false } = props;
   const { variant, isFirst = false, id, onPress, onPressIn, onLongPress, delayLongPress } = props;
   const skin = useRolesSkin();
-  const { id: look, px, paper, line, accent, on, ink } = skin;
+  const { id: look, px, paper, line, accent, on, ink, chosen } = skin;
   const isLink = variant === 'link';
   const isMini = variant === 'mini';
   const isWorkshop = look === 'workshop';
@@ -38,13 +38,8 @@ export function RolesButton(props: RolesButtonProps) {
   const isFramed = secondary && !hasSurface && !isLink;
   const hasPicture = isWorkshop && isFirst;
   const isNext = isWorkshop && variant === 'next';
-  const color = isMini
-    ? secondary || isWorkshop || look === 'print'
-      ? ink
-      : '#fff8e9'
-    : secondary || isLink
-      ? ink
-      : on;
+  const isDark = isMini && !secondary && (look === 'garden' || look === 'theatre');
+  const color = isDark ? '#fff8e9' : isMini || secondary || isLink ? ink : on;
   return (
     <Pressable
       testID={id}
@@ -79,12 +74,12 @@ export function RolesButton(props: RolesButtonProps) {
       ) : (
         hasSurface && (
           <>
-            {!isMini && (
+            {(!isMini || isDark) && (
               <View
                 style={[
                   styles.placed,
                   { top: px(8), bottom: px(8), left: px(9), right: px(9), borderRadius: px(12) },
-                  { backgroundColor: secondary ? paper : accent },
+                  { backgroundColor: isDark ? chosen : secondary ? paper : accent },
                 ]}
               />
             )}

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, type TextStyle, View, type ViewStyle } from 'react-native';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { RolesArt, RolesSurface } from './pictures';
+import { RolesArt, RolesPaper } from './pictures';
 import { useRolesSkin } from './skin';
 import type { SurfaceKind } from './surfaces';
 
@@ -12,7 +12,7 @@ export function RolesCard({ children, kind = 'tile', id, style }: RolesCardProps
   const [horizontal, vertical] = look === 'workshop' ? [21, 19] : [15, 12];
   return (
     <View testID={id} style={[{ gap: px(8), paddingHorizontal: px(horizontal), paddingVertical: px(vertical) }, style]}>
-      <RolesSurface kind={kind} />
+      <RolesPaper kind={kind} />
       {children}
     </View>
   );

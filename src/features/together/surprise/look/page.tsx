@@ -4,7 +4,7 @@ import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
 import { ActivityScrollingPlate } from '../../frame/plates';
 import { MetalClip } from './cards';
 import type { RolesScene } from './headings';
-import { RolesArt, RolesSurface, Texture } from './pictures';
+import { RolesArt, RolesPaper, Texture } from './pictures';
 import { type RolesSkin, useRolesSkin } from './skin';
 
 type RolesPageProps = {
@@ -39,7 +39,7 @@ export function RolesPage({ scene, id, footer, header, children }: RolesPageProp
       <Ground skin={skin} scene={scene} />
       {header && <View style={{ marginHorizontal: px(inset) }}>{header}</View>}
       <View style={[styles.body, header !== undefined && { marginHorizontal: px(4) }]}>
-        {header && <RolesSurface kind="sheet" />}
+        {header && <RolesPaper kind="sheet" />}
         <ServiceScrollView
           testID={`${id}-scroll`}
           keyboardShouldPersistTaps="handled"

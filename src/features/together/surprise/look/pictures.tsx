@@ -1,4 +1,4 @@
-import { Image, type ImageStyle, type StyleProp, StyleSheet } from 'react-native';
+import { Image, type ImageStyle, type StyleProp, StyleSheet, View } from 'react-native';
 import { artwork } from '@/platform/artwork';
 import { covered } from '@/ui/kit/windows/covered';
 import { ActivityNineSlice } from '../../frame/nine-slice';
@@ -44,4 +44,19 @@ export function RolesSurface({ kind }: { kind: SurfaceKind }) {
   return art ? <ActivityNineSlice art={art} /> : null;
 }
 
-const styles = StyleSheet.create({ untouchable: { flexShrink: 0, pointerEvents: 'none' } });
+/** The surface of a card. Where pages are dark, something light is there before the drawing: else nobody could read the card. */
+export function RolesPaper({ kind }: { kind: SurfaceKind }) {
+  const { id, paper } = useRolesSkin();
+  return (
+    <>
+      {id === 'theatre' && <View style={[styles.paper, { backgroundColor: paper }]} />}
+      <RolesSurface kind={kind} />
+    </>
+  );
+}
+
+const styles = StyleSheet.create({
+  untouchable: { flexShrink: 0, pointerEvents: 'none' },
+  // Within the edges of the drawing.
+  paper: { position: 'absolute', top: 6, right: 6, bottom: 6, left: 6 },
+});
