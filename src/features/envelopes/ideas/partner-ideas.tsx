@@ -5,6 +5,7 @@ import { networkErrorNotice } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
+import { brandName } from '@/ui/kit/brand/brand-name';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -39,7 +40,7 @@ export function MailboxPartnerIdeas(props: MailboxPartnerIdeasProps) {
 }
 
 function Ideas({ kind, onSelect, onClose }: MailboxPartnerIdeasProps & { onClose: () => void }) {
-  useLanguage();
+  const brand = brandName(useLanguage());
   const messenger = useMessengerSource();
   const { top, bottom } = useInsets();
   const [catalog, setCatalog] = useState<IdeaCatalog>();
@@ -85,7 +86,7 @@ function Ideas({ kind, onSelect, onClose }: MailboxPartnerIdeasProps & { onClose
     <View style={[styles.window, { paddingTop: top, paddingBottom: bottom }]}>
       <View style={styles.header}>
         <View style={styles.words}>
-          <SectionText style={styles.name}>Rivu</SectionText>
+          <SectionText style={styles.name}>{brand}</SectionText>
           <SectionText style={styles.text}>
             {`«${t(kind === 'together' ? 'Откроем вместе' : 'Открой, когда понадобится')}»`}
           </SectionText>

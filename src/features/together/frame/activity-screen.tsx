@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { InsetsProvider, useInsets } from '@/platform/window-frame';
+import { brandName } from '@/ui/kit/brand/brand-name';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
 import { isShown, SheetOverlay } from '@/ui/kit/windows/native-sheet';
@@ -71,7 +72,7 @@ const titled = ['form', 'board', 'mine', 'complete', 'example', 'release'];
 
 function Room(props: ActivityScreenProps) {
   const { service, onBack, children, busy = false, mediaViewer = false, updates, overlay, backRef } = props;
-  useLanguage();
+  const brand = brandName(useLanguage());
   const { id } = useActivityAppearance(service);
   const look = activityLooks[id];
   const { host, heading, overlay: nested } = useActivityHost();
@@ -103,9 +104,9 @@ function Room(props: ActivityScreenProps) {
   const name = t(activity.name);
   const together = t('Вместе');
   const words = {
-    rivu: 'Rivu',
+    rivu: brand,
     together,
-    rivuTogether: `Rivu · ${together}`,
+    rivuTogether: `${brand} · ${together}`,
     service: name,
     nav: props.title ?? heading?.title ?? name,
     roleTitle: (titled.includes(scene ?? '') && heading?.title) || name,

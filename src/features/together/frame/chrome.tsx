@@ -44,7 +44,7 @@ export const ActivityChrome = memo(function ActivityChrome({
   return (
     <View testID="activity-chrome" style={[styles.chrome, { width, height: bodyStart }]}>
       {labels.map(label =>
-        label.text === 'rivu' && logo ? (
+        label.text === 'rivu' && logo && words.rivu === 'Rivu' ? (
           <Image
             key={label.text}
             accessibilityRole="image"

@@ -1,6 +1,7 @@
 import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { brandName } from '@/ui/kit/brand/brand-name';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useEnvelopeAppearance } from '../envelope-styles';
@@ -17,7 +18,7 @@ const MORE_HEIGHT = 34;
 
 /** The head of the letters that help later: their place, the way back and the search. */
 export function SupportMast({ back, search }: { back: () => void; search?: (() => void) | undefined }) {
-  useLanguage();
+  const brand = brandName(useLanguage());
   const appearance = useEnvelopeAppearance('support');
   const { fontScale } = useWindowDimensions();
   const width = usePageWidth();
@@ -48,7 +49,7 @@ export function SupportMast({ back, search }: { back: () => void; search?: (() =
             (id === 's1' || isShelf) && styles.book,
           ]}
         >
-          {id === 's1' ? 'Rivu ≋' : 'Rivu'}
+          {id === 's1' ? `${brand} ≋` : brand}
         </SectionText>
       </Pressable>
       {search && (

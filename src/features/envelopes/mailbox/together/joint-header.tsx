@@ -2,6 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { mailboxOpened } from '@/model/envelopes/social-letter';
+import { brandName } from '@/ui/kit/brand/brand-name';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeActions } from '../../actions/envelope-actions';
@@ -22,7 +23,7 @@ type JointHeaderProps = {
 
 /** The line above all pages of the mailbox. */
 export function JointHeader({ joint, hasMasthead, dark }: JointHeaderProps) {
-  useLanguage();
+  const hasWordmark = brandName(useLanguage()) === 'Rivu';
   const { styleId, chrome, light, ink } = useJointDesign();
   const { mailbox, letter, back } = joint;
   const { page, busy } = mailbox;
@@ -39,7 +40,11 @@ export function JointHeader({ joint, hasMasthead, dark }: JointHeaderProps) {
         onPress={back}
       />
       <View style={styles.title}>
-        {styleId === 'j3' && hasMasthead ? <JointDarkroomWordmark /> : <Title joint={joint} color={color} />}
+        {styleId === 'j3' && hasMasthead && hasWordmark ? (
+          <JointDarkroomWordmark />
+        ) : (
+          <Title joint={joint} color={color} />
+        )}
       </View>
       {page === 'list' ? (
         <SearchToggle joint={joint} color={color} />
@@ -74,14 +79,14 @@ export function JointHeader({ joint, hasMasthead, dark }: JointHeaderProps) {
 const titles = { compose: 'Новый конверт', preview: 'Предпросмотр', letter: 'Откроем вместе' } as const;
 
 function Title({ joint, color }: { joint: JointMailbox; color: string }) {
-  useLanguage();
+  const brand = brandName(useLanguage());
   const { styleId, display } = useJointDesign();
   const { letter, mailbox } = joint;
   const { page } = mailbox;
   const isList = page === 'list';
   // The room where two people wait has the title of their letter.
   const isRead = letter && (mailboxOpened(letter) || letter.declinedAt !== undefined);
-  const text = isList ? 'Rivu' : page === 'letter' && isRead ? letter.title : t(titles[page]);
+  const text = isList ? brand : page === 'letter' && isRead ? letter.title : t(titles[page]);
   const fontSize = lineSize(text, usePageWidth() - 2 * (MARGIN + CORNER + GAP), 20);
   return (
     <SectionText

@@ -14,7 +14,7 @@ export type Head = {
   targets: readonly Target[];
   /** How high the strip is that leads from the head into a page. */
   bridge?: number;
-  /** Where the wordmark stands, in place of the label “rivu”. */
+  /** Where the wordmark stands, in place of the label “rivu” where the app is called that. */
   logo?: { left: number; top: number; width: number; height: number };
 };
 

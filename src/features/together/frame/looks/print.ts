@@ -16,7 +16,7 @@ const titled = (w: number) => ({
 /** The wordmark leads back. */
 const branded = (text: Label['text']): Partial<Head> => ({
   labels: [
-    { text: 'rivu', y: 47, left: 24, right: 107, size: 27, weight: '800' },
+    { text: 'rivu', y: 47, left: 24, right: 101, size: 27, weight: '800' },
     { text, y: 48, left: 109, right: 279, size: 18, weight: '600', colour: '#485171' },
   ],
   targets: [

@@ -3,6 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
+import { brandName } from '@/ui/kit/brand/brand-name';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -30,14 +31,14 @@ export function PhotoPointHeaderFrame({ children }: { children: ReactNode }) {
 
 /** What all pages have in their header that don't have their own title there. */
 export function PhotoPointBrand() {
-  useLanguage();
+  const brand = brandName(useLanguage());
   const { id, blue, headerInk } = usePhotoPointStyle();
   const ink = { color: headerInk };
   const isLarge = id === 'lightbox' || id === 'tracing';
   return (
     <View style={styles.brand}>
       {id === 'tracing' && <PhotoPointIcon name="layers" size={22} color={blue} />}
-      <SectionText style={[styles.product, ink, isLarge && styles.large]}>Rivu</SectionText>
+      <SectionText style={[styles.product, ink, isLarge && styles.large]}>{brand}</SectionText>
       {id === 'field' && (
         <>
           <View style={styles.divider} />
