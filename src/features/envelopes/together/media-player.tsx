@@ -153,6 +153,9 @@ function useCallBeside(caller: string | undefined) {
 /** A jump in a film stops it for less. */
 const REST_MS = 1000;
 
+/** The film or sound for which a microphone rests: the last one that was started. */
+let heard: object | undefined;
+
 /**
  * Gives what switches the microphone off, unless people have done that themselves. Once nothing is heard any more it is on
  * again.
@@ -164,12 +167,16 @@ function useMicrophoneRest(
   isHeard: boolean,
 ) {
   const messenger = useMessengerSource();
+  const [own] = useState(() => ({}));
   /** The call whose microphone rests. */
   const [resting, setResting] = useState<string>();
   const mute = (isOff: boolean) => messenger.current().hub?.dialogs.get(caller!)?.conversation.calls.mute(isOff);
   const end = useSteadyHandler(() => {
     if (resting === undefined) return;
     setResting(undefined);
+    // Whoever went on to another one still listens.
+    if (heard !== own) return;
+    heard = undefined;
     if (resting === session) mute(false);
   });
   useEffect(() => {
@@ -180,10 +187,13 @@ function useMicrophoneRest(
   useEffect(() => end, [end]);
   // Whoever has switched it on by hand does the next step, too.
   useEffect(() => {
-    if (!isMuted) setResting(undefined);
+    if (isMuted) return;
+    heard = undefined;
+    setResting(undefined);
   }, [isMuted]);
   return () => {
-    if (isMuted) return;
+    if (isMuted && !heard) return;
+    heard = own;
     mute(true);
     setResting(session);
   };
