@@ -10,23 +10,24 @@ vi.mock('@/chat/groups/runtime/group-runtime', async importOriginal => ({
   retainedGroupRuntime: () => running.hub,
 }));
 
-test('files that nobody has any more are named by their group, and hold up no backup; a broken connection does', async () => {
+test('files that nobody has any more, or that came damaged, are named by their group, and hold up no backup; a broken connection does', async () => {
   const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
   const { chat, hub, server } = await newGroupChat(anna, groupOf([anna, boris]));
   running.hub = hub;
-  const [there, uploading, lapsed, lost] = (await Promise.all(
-    [1, 2, 3, 4].map(number => newGroupFile(chat, number, boris, 2, 10)),
-  )) as [GroupFile, GroupFile, GroupFile, GroupFile];
-  const served = serveFiles(server, [there, uploading]);
+  const [there, uploading, lapsed, lost, wrong] = (await Promise.all(
+    [1, 2, 3, 4, 5].map(number => newGroupFile(chat, number, boris, 2, 10)),
+  )) as [GroupFile, GroupFile, GroupFile, GroupFile, GroupFile];
+  const served = serveFiles(server, [there, uploading, wrong]);
   served.uploaded[uploading.message.remote!.wireId] = [];
   lapsed.message.remote!.expiresAt = 5;
+  wrong.message.attachment!.digest = 'f'.repeat(64);
   const { remote: _, mediaDownload: __, ...ofThisPhone } = lost.message;
-  await chat.commit([there.message, uploading.message, lapsed.message, ofThisPhone]);
+  await chat.commit([there.message, uploading.message, lapsed.message, ofThisPhone, wrong.message]);
 
-  expect(await hydrateGroupsForBackup(hub.identity, {})).toEqual(['Friends', 'Friends']);
-  expect(served.reads).toEqual([[0]]);
+  expect(await hydrateGroupsForBackup(hub.identity, {})).toEqual(['Friends', 'Friends', 'Friends']);
+  expect(served.reads).toEqual([[0], [0]]);
 
-  const another = await newGroupFile(chat, 5, boris, 2, 10);
+  const another = await newGroupFile(chat, 6, boris, 2, 10);
   await chat.commit([another.message]);
   server.answers['/api/groups/history/files/status'] = () => {
     throw new Error('No connection');

@@ -1,4 +1,5 @@
 import { throwIfAborted } from '@/basics/abort';
+import { isOutage } from '@/basics/outage';
 import { sharedTime } from '@/basics/shared-time';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
@@ -6,7 +7,7 @@ import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal } from '@/core/crypto/local-sealing';
 import { groupsKey } from '@/core/crypto/profile/stored-keys';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
-import { isRefusal } from '@/net/api/client/request-errors';
+import { isRefusal, statusOf } from '@/net/api/client/request-errors';
 import { keyValueStore } from '@/platform/key-value-store';
 import { type BackupWatch, CANCELLED } from './archive-reader';
 import { MOST_FILE_BYTES } from './files-fit';
@@ -60,7 +61,7 @@ async function loadWhole(chat: GroupConversation, signal: AbortSignal | undefine
   }
 }
 
-/** False for what nobody has any more: it can't hold up all backups to come. */
+/** False for what nobody has any more, or somebody has sent damaged: it can't hold up all backups to come. */
 async function fetchMedia(chat: GroupConversation, message: GroupMessage): Promise<boolean> {
   try {
     if (message.attachment) await chat.attachmentData(message);
@@ -70,7 +71,8 @@ async function fetchMedia(chat: GroupConversation, message: GroupMessage): Promi
     if (isServerWithout(chat, message) || isRefusal(failure)) return false;
     // What its sender still uploads comes later, to another phone as well.
     if (message.mediaDownload && !(await chat.pendingFileStatus(message, false)).ready) return true;
-    throw failure;
+    if (isOutage(failure) || statusOf(failure) !== undefined) throw failure;
+    return false;
   }
 }
 
