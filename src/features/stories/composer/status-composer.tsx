@@ -1,5 +1,6 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useReducer, useState } from 'react';
 import type { PickedFile } from '@/chat/media/prepare/picked-file';
+import { watchNetworkReturn } from '@/chat/network-return';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { StoryDraftPreparation } from '@/chat/stories/story-draft';
 import { fetchStoryQuality, publishPicked, warmStory } from '@/chat/stories/story-job';
@@ -71,7 +72,7 @@ function useRecipients(): number | undefined {
 function useStoryQuality(hub: Messenger) {
   const [quality, setQuality] = useState<StoryQuality>();
   const [error, setError] = useState('');
-  const [attempt, setAttempt] = useState(0);
+  const [attempt, retry] = useReducer((count: number) => count + 1, 0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt asks anew
   useEffect(() => {
     const control = new AbortController();
@@ -83,5 +84,8 @@ function useStoryQuality(hub: Messenger) {
     );
     return () => control.abort();
   }, [hub, attempt]);
-  return { quality, error, retry: () => setAttempt(attempt + 1) };
+  useEffect(() => {
+    if (error) return watchNetworkReturn(retry);
+  }, [error]);
+  return { quality, error, retry };
 }
