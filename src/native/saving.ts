@@ -3,6 +3,8 @@ import { savingStandIn } from './stand-ins/saving';
 
 /** Takes copies out of the app. */
 export type SavingModule = {
+  /** Lets another app show a file. Fails where none can. */
+  openFile(uri: string, mime: string): Promise<void>;
   /** False when nothing was saved, or nobody can tell. */
   saveFile(uri: string, name: string, mime: string): Promise<boolean>;
   /** The same for photos and videos. */

@@ -8,6 +8,8 @@ async function offer(uri: string, _name: string, mimeType: string): Promise<bool
 }
 
 export const savingStandIn: SavingModule = {
+  /** Of other apps the sheet alone can be asked. */
+  openFile: (uri, mimeType) => shareSheet.shareFile(uri, { mimeType }),
   saveFile: offer,
   saveGallery: offer,
   /** The sheet that every phone has takes one file. */

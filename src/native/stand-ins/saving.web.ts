@@ -3,6 +3,7 @@ import { isFromHomeIcon } from '@/platform/apple-phone.web';
 import { download } from '@/platform/download';
 import { neededContent } from '@/platform/file-content';
 import { files } from '@/platform/files';
+import { shareSheet } from '@/platform/share-sheet';
 import { shareContents } from '@/platform/share-sheet.web';
 import type { SavingModule } from '../saving';
 
@@ -25,6 +26,7 @@ function saveFromSheet(file: File): Promise<boolean> {
 }
 
 export const savingStandIn: SavingModule = {
+  openFile: (uri, mimeType) => shareSheet.shareFile(uri, { mimeType }),
   saveFile: save,
   saveGallery: save,
   async shareFiles(uris, mimes, title) {

@@ -25,6 +25,11 @@ export function shareCopy(
   return handCopy(source, name, uri => shareSheet.shareFile(uri, options));
 }
 
+/** Lets another app show such a copy. */
+export function openCopy(source: string, name: string, mime: string): Promise<void> {
+  return handCopy(source, name, uri => savingModule().openFile(uri, mime));
+}
+
 /** Lets people choose where such a copy is saved, which may be another app as well. */
 export function saveCopy(source: string, name: string, mime: string): Promise<void> {
   return handCopy(source, name, uri => savingModule().saveFile(uri, name, mime));

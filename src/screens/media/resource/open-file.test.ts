@@ -3,7 +3,6 @@ import type { Attachment } from '@/core/formats/attachment';
 import { temporaryCacheSnapshot } from '@/core/storage/cache/temporary-cache';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { files } from '@/platform/files.memory';
-import { shareSheet } from '@/platform/share-sheet';
 import { mediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { saveCopy } from './external-copy';
 import { openNativeMedia } from './open-file';
@@ -16,14 +15,15 @@ const copies = () => [...files.held.keys()].filter(uri => uri.startsWith(files.c
 test('another app gets a copy for a day, and none stays when nobody takes it', async () => {
   const uri = `${files.documents}media-1.bin`;
   await files.write(uri, 'pdf');
-  const share = vi.spyOn(shareSheet, 'shareFile').mockRejectedValueOnce(new Error('No app'));
+  const openFile = vi.fn().mockRejectedValueOnce(new Error('No app'));
+  provideNativeModule('ZidaZiver', { openFile });
   await expect(openNativeMedia(uri, attachment)).rejects.toThrow('Не удалось открыть файл.');
   expect([copies(), (await temporaryCacheSnapshot()).entries, mediaViewerVisible()]).toEqual([[], [], false]);
 
-  share.mockResolvedValueOnce();
   await openNativeMedia(uri, attachment);
-  expect(share.mock.lastCall![0]).toMatch(/\/[^/]+Tickets\.pdf$/);
-  expect(await files.readText(share.mock.lastCall![0])).toBe('pdf');
+  const [copy, mime] = openFile.mock.lastCall!;
+  expect([copy, mime]).toEqual([expect.stringMatching(/\/[^/]+Tickets\.pdf$/), 'application/octet-stream']);
+  expect(await files.readText(copy)).toBe('pdf');
   expect((await temporaryCacheSnapshot()).entries).toMatchObject([{ bytes: 3, leases: 0, preserveUntilExpiry: true }]);
 });
 
