@@ -89,7 +89,7 @@ test('an older server is told the token on the open stream, and only what it may
   server.answer(replies({}, 404));
   const events = noted(listener => watchServerEvents(server.url, token, listener));
   await vi.waitFor(() => expect(events).toEqual(['ready', 'social']));
-  expect(heard).toEqual([JSON.stringify({ type: 'auth', token })]);
+  await vi.waitFor(() => expect(heard).toEqual([JSON.stringify({ type: 'auth', token })]));
 });
 
 test('a stream that has gone silent is replaced', async () => {
