@@ -63,6 +63,8 @@ export class GroupHub {
   /** What went wrong in the last refresh. */
   error = '';
   online = false;
+  /** When the server last told of a change. As long as it can't, there may be one at any time. */
+  lastNews = Number.POSITIVE_INFINITY;
   closed = false;
   /** The first refresh is over: what comes now is new. */
   historyBootstrapped = false;

@@ -8,9 +8,10 @@ import { isHiddenList } from './history-cursor';
 
 const ROWS_ASKED = 50;
 const MOST_ROWS = 100;
-/** A page is fresh for so long: that of the chat on screen, and those of the others. */
+/** A page is fresh for so long: that of the chat on screen, and those of the others, which nothing changes without the server's word. */
 const FRESH_VISIBLE_MS = 1800;
 const FRESH_HIDDEN_MS = 15_000;
+const FRESH_UNCHANGED_MS = 300_000;
 
 type Direction = 'before' | 'after';
 
@@ -19,7 +20,8 @@ export const serverHistoryOperations = {
   async syncHistory(this: GroupConversation, force = false): Promise<void> {
     if (this.hub.protocol !== 2) return;
     if (this.historySync) return this.historySync;
-    const fresh = this.visible ? FRESH_VISIBLE_MS : FRESH_HIDDEN_MS;
+    const freshHidden = this.historyLastSync > this.hub.lastNews ? FRESH_UNCHANGED_MS : FRESH_HIDDEN_MS;
+    const fresh = this.visible ? FRESH_VISIBLE_MS : freshHidden;
     if (force || !this.historyInitialized || pauseLeft(this.historyLastSync + fresh, fresh) === 0) {
       await startHistory(this, 'after');
     }
@@ -66,6 +68,7 @@ function startHistory(chat: GroupConversation, direction: Direction): Promise<vo
 /** Reads one page: what is directly above or below the rows that are known. */
 async function fetchHistory(chat: GroupConversation, direction: Direction): Promise<void> {
   const { hub, summary } = chat;
+  const startedAt = Date.now();
   chat.assertOpen();
   if (!hub.deliverySnapshot) await chat.syncDeletions();
   const isInitial = !chat.historyInitialized;
@@ -86,7 +89,7 @@ async function fetchHistory(chat: GroupConversation, direction: Direction): Prom
   const mayHaveMore = page.items.length >= ROWS_ASKED || chat.messages !== known;
   if (isInitial || chat.visible || direction === 'before') await chat.syncReadStatus();
   if (direction === 'after' && cursor && mayHaveMore && (chat.history?.after ?? 0) > cursor) readOn(chat);
-  else chat.historyLastSync = Date.now();
+  else chat.historyLastSync = startedAt;
 }
 
 /**

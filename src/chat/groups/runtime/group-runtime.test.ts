@@ -147,6 +147,24 @@ test.each([
   expect(refreshes()).toBe(before + (isEver ? 1 : 0));
 });
 
+test('groups out of sight are read again when the server has told of something', async () => {
+  await signIn('anna');
+  const anna = { ...newPerson('Anna'), ...(await getIdentity()) };
+  server.groups = [groupOf([anna, newPerson('Boris')])];
+  attach();
+  await isOnline();
+  vi.useFakeTimers();
+  const readsAfter = async (event: ServerEvent) => {
+    clients[0]!.tell(event);
+    await vi.advanceTimersByTimeAsync(20_000);
+    const before = server.requests.length;
+    await vi.advanceTimersByTimeAsync(60_000);
+    return server.requests.slice(before).filter(({ path }) => path === '/api/groups/history').length;
+  };
+  expect(await readsAfter({ type: 'disconnected' })).toBeGreaterThan(2);
+  expect(await readsAfter({ type: 'ready' })).toBe(0);
+});
+
 test('the own profile is told once after each change, and a refused one not at every refresh', async () => {
   await signIn('anna');
   await saveSettings({ displayName: 'Anna', mode: 'vps-relay' });

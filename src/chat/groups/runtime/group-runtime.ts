@@ -142,7 +142,9 @@ async function createRuntime(scope: MessengerScope, url: string, isCurrent: () =
   client.watchEvents(event => {
     if (!isRunning()) return;
     created.hearsEvents = event.type !== 'disconnected';
-    if (concernsGroups(event)) refresh().catch(() => {});
+    if (!concernsGroups(event)) return;
+    hub.lastNews = created.hearsEvents ? Date.now() : Number.POSITIVE_INFINITY;
+    refresh().catch(() => {});
   });
   return true;
 }
