@@ -2,11 +2,10 @@ import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { sendStoryComment } from '@/chat/stories/comment';
-import { type ServerStoryEntry, serverStoryEntries } from '@/chat/stories/feed';
+import type { ServerStoryEntry } from '@/chat/stories/feed';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
-import { composerDrafts } from '@/model/messages/unsent/drafts';
 import { keyboard } from '@/platform/keyboard';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
@@ -45,22 +44,17 @@ export function CommentLine({ hub, entry, unsent, preview, onWriting, onFocus, o
   const isWriting = isFocused || !isBlank || isBusy;
   useEffect(() => tell(isWriting), [tell, isWriting]);
 
-  // Neither a call nor the author, who has deleted the status, takes the words away.
-  const leave = useSteadyHandler(() => {
-    const [words, { id, peer }] = [text.trim(), entry];
-    const isThere = serverStoryEntries(hub, peer).some(each => each.id === id);
-    if (!words || !hub.publicKey || (isThere && !hub.isCalling)) return;
-    composerDrafts.leaveWords({ owner: hub.publicKey, target: `personal:${peer}` }, words);
-    hub.toast = 'Ваши слова ждут в поле сообщения чата.';
-    hub.emit();
-  });
-  useEffect(() => leave, [leave]);
-
   const send = () => {
     if (isBlank) return;
     void run(async () => {
-      await sendStoryComment(hub, entry, text, preview);
-      write('');
+      unsent.delete(entry.id);
+      try {
+        await sendStoryComment(hub, entry, text, preview);
+      } catch (failure) {
+        write(text);
+        throw failure;
+      }
+      setText('');
       keyboard.dismiss();
     }, say);
   };

@@ -8,6 +8,7 @@ import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { adoptStorySession, storySessionBuffer } from '@/core/storage/cache/story-buffer';
+import { composerDrafts } from '@/model/messages/unsent/drafts';
 import { useScreenInsets } from '@/platform/window-frame';
 import { useStoryKeyboard } from '@/screens/media/capture/story-keyboard';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
@@ -68,6 +69,17 @@ export function NativeStoryViewer({
     unsent: new Map<string, string>(),
   }));
   useEffect(() => () => adoptStorySession(hub, []), [hub]);
+  // Whoever leaves, is called, or writes about a status that goes, loses no words.
+  useEffect(
+    () => () => {
+      const words = [...unsent.values()].map(text => text.trim()).filter(Boolean);
+      if (!words.length || !hub.publicKey) return;
+      composerDrafts.leaveWords({ owner: hub.publicKey, target: `personal:${author}` }, words.join('\n'));
+      hub.toast = 'Ваши слова ждут в поле сообщения чата.';
+      hub.emit();
+    },
+    [hub, author, unsent],
+  );
 
   const index = Math.max(
     0,
