@@ -1,8 +1,9 @@
 import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
 import { browserTest } from './browser-test';
-import { press } from './buttons';
+import { button, press } from './buttons';
 import { onPage } from './entry-steps';
-import { openSettings } from './home-steps';
+import { openChat, openSettings } from './home-steps';
 import { PASSWORD } from './people';
 
 async function rename(page: Page, name: string): Promise<void> {
@@ -28,13 +29,17 @@ browserTest(
     await openSettings(other);
     await other.getByText(account!).waitFor();
 
-    await rename(other, 'Anna of the tab');
+    await rename(other, 'Anna Maria');
     await other.getByText('Контакты сохранены в аккаунте').waitFor();
-    await rename(page, 'Anna of the phone');
-    await press(page, 'Войти ещё раз');
-    await page.getByRole('textbox', { name: 'Пароль' }).fill(PASSWORD);
-    await press(page, 'Войти');
-    await page.getByRole('button', { name: 'Войти ещё раз' }).waitFor({ state: 'detached' });
+    await page.goto('/');
+    await openChat(page, 'Boris');
+    await press(page, 'Профиль контакта');
+    await press(page, 'Добавить контакт в избранное');
+    await button(page, 'Убрать контакт из избранного').waitFor();
+    await page.goto('/');
+    await openSettings(page);
+    const ownName = page.getByRole('textbox', { name: 'Ваше имя' });
+    await expect.poll(() => ownName.inputValue()).toBe('Anna Maria');
   },
   { expected: /409/ },
 );

@@ -56,8 +56,7 @@ export const accounts: Area = {
         }),
 
         'POST /api/accounts/sign-in': forAnyone(({ body, network }) => {
-          const { key, revision, updated, vault } = requirePassword(server, readLogin(body.login), body.proof, network);
-          return { publicKey: key, revision, updated, vault: JSON.parse(vault) };
+          return copyOf(requirePassword(server, readLogin(body.login), body.proof, network));
         }),
 
         'POST /api/accounts/backup': forPeople(({ body }, caller) => {
@@ -73,6 +72,8 @@ export const accounts: Area = {
             throw new Refusal(
               409,
               'Копия аккаунта уже обновлена другим устройством. Войдите ещё раз: контакты обоих устройств объединятся.',
+              // The device has what opens it, and joins the two by itself.
+              { details: copyOf(held) },
             );
           }
           const updated = server.now();
@@ -104,6 +105,10 @@ export const accounts: Area = {
     };
   },
 };
+
+function copyOf({ key, revision, updated, vault }: Login): object {
+  return { publicKey: key, revision, updated, vault: JSON.parse(vault) };
+}
 
 function findLogin({ sql }: Server, login: string): Login | undefined {
   return sql<Login>('SELECT key, salt, proof_hash, revision, updated, vault FROM logins WHERE login = ?').get(login);

@@ -25,6 +25,12 @@ export type AccountOperation =
   | 'backup'
   | 'delete';
 
+/** A registration that meets a riddle or an account of the same key isn't over, nor is an upload that meets a newer copy. */
+const OPEN_CONFLICTS: { readonly [operation in AccountOperation]?: readonly string[] } = {
+  create: ['challenge', 'accountLogin'],
+  backup: ['vault'],
+};
+
 /** The server first has a letter or a call sent. */
 const SLOW_OPERATIONS: readonly AccountOperation[] = ['phone-request', 'email-request', 'recovery-request'];
 const SLOW_MS = 30_000;
@@ -54,9 +60,7 @@ export async function request(
       signal: controller.signal,
     });
     const reply = parseReply(await readText(response));
-    // A registration that meets a riddle or an account of the same key isn't over.
-    const isOpen =
-      operation === 'create' && response.status === 409 && ('challenge' in reply || 'accountLogin' in reply);
+    const isOpen = response.status === 409 && OPEN_CONFLICTS[operation]?.some(member => member in reply);
     if (response.ok || isOpen) return reply;
     throw new ServerRequestError(
       typeof reply.error === 'string' && reply.error ? reply.error : REFUSED,

@@ -1,14 +1,11 @@
-import { isIntegerWithin } from '@/basics/record-checks';
-import { wrongReply } from '@/basics/wrong-reply';
 import type { Identity } from '@/core/crypto/identity';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { signedOutProfile } from '@/net/api/access/session';
 import { normalizeLogin } from '../service/login';
 import { nativeServerOrigin } from '../service/origin';
 import { request } from '../service/request';
-import type { AccountRecord } from '../vault/account-record';
-import { normalizeRecoveryKey } from '../vault/recovery-key';
-import { digestOf, localValues, openAccountVault, readVault, unseal } from '../vault/vault';
+import { openCopy } from '../vault/arrived-copy';
+import { localValues } from '../vault/vault';
 import { adoptVault } from '../vault/vault-sync';
 import { derivePassword, requirePassword } from './password';
 
@@ -25,21 +22,7 @@ export async function signIn(typedLogin: string, password: string): Promise<void
   const { key, proof } = await derivePassword(password, salt);
   const reply = await request(server, 'sign-in', { login, proof });
 
-  const opened = await openAccountVault(server, origin => unseal(reply.vault, { key, url: origin, login }));
-  const vault = readVault(opened.value, reply.publicKey, opened.origin);
-  // Stored, a revision that is none would make the account unreadable.
-  if (!isIntegerWithin(reply.revision, 1)) throw wrongReply();
-  const record: AccountRecord = {
-    login,
-    url: opened.origin,
-    key,
-    salt: salt as string,
-    revision: reply.revision,
-    updated: isIntegerWithin(reply.updated, 0) ? reply.updated : 0,
-    digest: await digestOf(vault),
-    ...(vault.recoveryKey !== undefined && { recoveryKey: normalizeRecoveryKey(vault.recoveryKey) }),
-    arrived: { contacts: vault.contacts, settings: vault.settings },
-  };
+  const { vault, record } = await openCopy(reply, { login, url: server, key, salt: salt as string });
   const commit = (await isOwnRegistration(vault.identity)) ? nativeProfile.commitRegistration : nativeProfile.commit;
   await adoptVault(() => commit(vault.identity, login, record.url, localValues(vault, record)));
 }

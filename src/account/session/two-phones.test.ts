@@ -181,10 +181,12 @@ test('somebody who was removed on one phone and met anew on the other is still t
   await saveContact({ publicKey: 'c'.repeat(64), name: 'Вера', mode: 'vps-relay' });
   await syncAccount();
 
-  // The other phone has changed the copy: this one can't save its own until the next sign-in.
+  // Without a network, this one can't save its own.
   const second = await takePhone(first);
   await saveContact({ publicKey: 'd'.repeat(64), name: 'Глеб', mode: 'vps-relay' });
-  await expect(syncAccount()).rejects.toThrow('Копия аккаунта уже обновлена другим устройством.');
+  server.fate = () => 'unsent';
+  await expect(syncAccount()).rejects.toThrow('Нет ответа сервера.');
+  server.fate = () => 'answered';
 
   const waiting = await takePhone(second);
   await paired(before, false, 2);
@@ -217,7 +219,7 @@ test('somebody whom the other phone has met anew stays in the account while this
   await syncAccount();
 });
 
-/** The other phone has saved the contact from before, and this one, where they were met anew, has signed in once more. */
+/** The other phone has saved the contact from before, and this one, where they were met anew, has joined that with its own. */
 async function metAnewAfterOtherPhone() {
   const { login } = await register(server);
   const first = await takePhone();
@@ -228,8 +230,7 @@ async function metAnewAfterOtherPhone() {
 
   const second = await takePhone(first);
   await meetAnew();
-  await expect(syncAccount()).rejects.toThrow('Копия аккаунта уже обновлена другим устройством.');
-  await signIn(login, PASSWORD);
+  await syncAccount();
   return { login, second };
 }
 

@@ -34,7 +34,7 @@ export type AccountRecord = {
   isKeyShared?: boolean;
   /** An upload that the server may or may not have taken. */
   pending?: { vault: SealedVault; digest: string; revision: number };
-  /** What a sign-in brought and this device has yet to join with what it holds. */
+  /** What the server's copy brought and this device has yet to join with what it holds. */
   arrived?: { contacts: Contact[]; settings: AccountSettings };
 };
 

@@ -1,3 +1,5 @@
+import { isIntegerWithin, type UnknownRecord } from '@/basics/record-checks';
+import { wrongReply } from '@/basics/wrong-reply';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
@@ -10,10 +12,35 @@ import { joinContacts } from '@/model/contacts/joined-contacts';
 import { loadOwnProfilePhoto } from '@/model/contacts/own-profile/photo';
 import { joinSettings } from '@/model/contacts/own-profile/settings';
 import { keyValueStore } from '@/platform/key-value-store';
-import { readAccount, storeAccount } from './account-record';
+import { type AccountRecord, readAccount, storeAccount } from './account-record';
+import { normalizeRecoveryKey } from './recovery-key';
+import { type AccountVault, digestOf, openAccountVault, readVault, unseal } from './vault';
+
+/** Opens the copy that the server gave, and makes it the account that the device knows, with all that is yet to be joined. */
+export async function openCopy(
+  reply: UnknownRecord,
+  { login, url, key, salt }: Pick<AccountRecord, 'login' | 'url' | 'key' | 'salt'>,
+): Promise<{ vault: AccountVault; record: AccountRecord }> {
+  const opened = await openAccountVault(url, origin => unseal(reply.vault, { key, url: origin, login }));
+  const vault = readVault(opened.value, reply.publicKey, opened.origin);
+  // Stored, a revision that is none would make the account unreadable.
+  if (!isIntegerWithin(reply.revision, 1)) throw wrongReply();
+  const record: AccountRecord = {
+    login,
+    url: opened.origin,
+    key,
+    salt,
+    revision: reply.revision,
+    updated: isIntegerWithin(reply.updated, 0) ? reply.updated : 0,
+    digest: await digestOf(vault),
+    ...(vault.recoveryKey !== undefined && { recoveryKey: normalizeRecoveryKey(vault.recoveryKey) }),
+    arrived: { contacts: vault.contacts, settings: vault.settings },
+  };
+  return { vault, record };
+}
 
 /**
- * Joins what the last sign-in brought with what this device holds: both may have changed since they were the same. It can be
+ * Joins what the server's copy brought with what this device holds: both may have changed since they were the same. It can be
  * repeated when it was interrupted, and does nothing once it is done.
  */
 export async function joinArrivedCopy(): Promise<void> {

@@ -1,17 +1,17 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
 import { accountChanged } from '@/model/contacts/account-changes';
-import { saveContact, saveSharedContact } from '@/model/contacts/contact-list';
+import { listContacts, saveContact, saveSharedContact } from '@/model/contacts/contact-list';
 import { promoteContact } from '@/model/contacts/contact-order';
+import { loadSettings, saveSettings } from '@/model/contacts/own-profile/settings';
 import { applyContactProfile } from '@/model/contacts/published-profile';
-import { ServerRequestError } from '@/net/api/client/request-errors';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { accountServerBeforeEach, PASSWORD, register, takePhone } from '../account.fixture';
 import { processAccountInvitations } from '../invitations/invitation-progress';
 import { addLinkedContact } from '../invitations/link-invitation';
 import { signIn } from '../session/sign-in';
 import { readAccount } from './account-record';
-import { backupStatus, isCopyOutdated, startBackgroundUpload } from './background-upload';
+import { backupStatus, startBackgroundUpload } from './background-upload';
 import { syncAccount } from './vault-sync';
 
 const server = accountServerBeforeEach();
@@ -42,21 +42,23 @@ test('an upload without an answer goes out again as it was, and what is newer fo
   expect(uploads()).toBe(4);
 });
 
-test('a copy that another phone has changed waits for a new sign-in', async () => {
+test('what two phones have changed is joined without the password', async () => {
   const { login } = await register(server);
   const first = await takePhone();
   await signIn(login, PASSWORD);
+  await saveSettings({ displayName: 'Аня', mode: 'vps-relay' });
   await saveContact(person('b'));
   await syncAccount();
 
-  await takePhone(first);
+  const second = await takePhone(first);
   await saveContact(person('c'));
-  for (let tries = 0; tries < 2; tries++) {
-    await expect(syncAccount()).rejects.toThrow('Копия аккаунта уже обновлена другим устройством.');
-  }
-  await signIn(login, PASSWORD);
   await syncAccount();
-  expect(await readAccount()).toMatchObject({ revision: 3 });
+  expect(await loadSettings()).toMatchObject({ displayName: 'Аня' });
+  await takePhone(second);
+  await saveContact(person('d'));
+  await syncAccount();
+  expect((await listContacts()).map(({ name }) => name).sort()).toEqual(['b', 'c', 'd']);
+  expect(await readAccount()).toMatchObject({ revision: 4 });
 });
 
 test('what all phones learn by themselves keeps none of them from saving what is new there', async () => {
@@ -124,22 +126,5 @@ test.each([
   const stop = startBackgroundUpload(() => Promise.reject(failure));
   await vi.advanceTimersByTimeAsync(350);
   expect(backupStatus()).toBe(`Копия пока не обновилась. ${shown}`);
-  stop();
-});
-
-test('while another device has the newer copy, only a change or a return to the app asks for it again', async () => {
-  vi.useFakeTimers();
-  let failure: Error | undefined = new ServerRequestError('Копия аккаунта уже обновлена другим устройством.', 409);
-  const sync = vi.fn(async () => {
-    if (failure) throw failure;
-    return 1;
-  });
-  const stop = startBackgroundUpload(sync);
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect([sync.mock.calls.length, isCopyOutdated()]).toEqual([1, true]);
-  failure = undefined;
-  accountChanged();
-  await vi.advanceTimersByTimeAsync(400);
-  expect([sync.mock.calls.length, isCopyOutdated()]).toEqual([2, false]);
   stop();
 });

@@ -7,7 +7,7 @@ import { loadSettings } from '@/model/contacts/own-profile/settings';
 import { isSignedOut } from '@/net/api/access/session';
 import { request } from '../service/request';
 import { type AccountRecord, readAccount, storeAccount } from './account-record';
-import { joinArrivedCopy, readCommonCopies, storeCommonCopies } from './arrived-copy';
+import { joinArrivedCopy, openCopy, readCommonCopies, storeCommonCopies } from './arrived-copy';
 import { digestOf, seal, snapshot } from './vault';
 
 const uploads = createSerialQueue();
@@ -68,16 +68,23 @@ async function upload(signal: AbortSignal | undefined): Promise<number | undefin
     await storeAccount({ ...record, pending }, identity);
   }
 
-  const { revision, updated } = await request(
+  const reply = await request(
     record.url,
     'backup',
     { revision: pending.revision, vault: pending.vault, ...(record.recoveryKey && { recoveryVersion: 1 }) },
     { token: vault.token, signal },
   );
+  // Another device has changed the copy since: what both have changed goes up together.
+  const newer = 'vault' in reply ? await openCopy(reply, record) : undefined;
+  const { revision, updated } = reply;
   // Stored, a revision that is none would make the account unreadable.
   if (!isIntegerWithin(revision, 1) || !isIntegerWithin(updated, 0)) throw wrongReply();
   if (!isSameSignIn(await readAccount(), record) || isStopped()) return undefined;
   const { pending: _, ...settled } = record;
+  if (newer) {
+    await storeAccount({ ...settled, ...newer.record }, identity);
+    return upload(signal);
+  }
   await storeCommonCopies(copies.slice(-1), identity);
   await storeAccount({ ...settled, revision, updated, digest: pending.digest }, identity);
   accountChanged();

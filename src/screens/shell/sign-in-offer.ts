@@ -1,13 +1,8 @@
 import { useSyncExternalStore } from 'react';
 import { createListeners } from '@/basics/listeners';
 
-/** Somebody who is signed in has to type their password once more. */
-export type SignInOffer = {
-  /** Why, still to be translated. */
-  readonly reason: string;
-  /** Asks for the password. */
-  readonly accept: () => void;
-};
+/** Asks somebody who is signed in, and whom the server no longer knows, for their password. */
+type SignInOffer = () => void;
 
 const listeners = createListeners();
 let offer: SignInOffer | undefined;

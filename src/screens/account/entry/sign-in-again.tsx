@@ -1,7 +1,6 @@
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { signIn } from '@/account/session/sign-in';
-import { isCopyOutdated, watchBackupStatus } from '@/account/vault/background-upload';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { sessionChanged } from '@/net/api/access/session';
@@ -17,34 +16,31 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { useAccountRecord } from './use-account-record';
 
-const UNKNOWN = 'Сервер больше не узнаёт это устройство. Возможно, пароль изменили на другом.';
-const OUTDATED = 'Контакты изменились и на другом устройстве. Войдите ещё раз, и списки объединятся.';
+const REASON = 'Сервер больше не узнаёт это устройство. Возможно, пароль изменили на другом.';
 
 /** Offers a new sign-in when only that helps, and asks for the password over whatever is open. Nothing has to be signed out. */
 export function SignInAgain() {
   const isUnknown = useHub(hub => hub?.server === 'unauthorized');
-  const isOutdated = useSyncExternalStore(watchBackupStatus, isCopyOutdated, isCopyOutdated);
-  const reason = isUnknown ? UNKNOWN : isOutdated ? OUTDATED : undefined;
   const [isAsking, setAsking] = useState(false);
   // Nearly nobody has to: the account isn't read for the others.
-  return (reason || isAsking) && <SignInOffer reason={reason} isAsking={isAsking} onAsk={setAsking} />;
+  return (isUnknown || isAsking) && <SignInOffer isUnknown={isUnknown} isAsking={isAsking} onAsk={setAsking} />;
 }
 
-type SignInOfferProps = { reason: string | undefined; isAsking: boolean; onAsk: (isAsking: boolean) => void };
+type SignInOfferProps = { isUnknown: boolean; isAsking: boolean; onAsk: (isAsking: boolean) => void };
 
-function SignInOffer({ reason, isAsking, onAsk }: SignInOfferProps) {
+function SignInOffer({ isUnknown, isAsking, onAsk }: SignInOfferProps) {
   const account = useAccountRecord(undefined, false);
   const login = account === 'unread' ? undefined : account?.login;
   useEffect(() => {
-    offerSignIn(login && reason ? { reason, accept: () => onAsk(true) } : undefined);
+    offerSignIn(login && isUnknown ? () => onAsk(true) : undefined);
     return () => offerSignIn(undefined);
-  }, [login, reason, onAsk]);
-  return isAsking && login && <PasswordWindow login={login} reason={reason} onClose={() => onAsk(false)} />;
+  }, [login, isUnknown, onAsk]);
+  return isAsking && login && <PasswordWindow login={login} onClose={() => onAsk(false)} />;
 }
 
-type PasswordWindowProps = { login: string; reason: string | undefined; onClose: () => void };
+type PasswordWindowProps = { login: string; onClose: () => void };
 
-function PasswordWindow({ login, reason, onClose }: PasswordWindowProps) {
+function PasswordWindow({ login, onClose }: PasswordWindowProps) {
   useLanguage();
   const [password, setPassword] = useState('');
   const [notice, say] = useNotice();
@@ -62,7 +58,7 @@ function PasswordWindow({ login, reason, onClose }: PasswordWindowProps) {
     <QuestionWindow
       title={t('Вход в аккаунт')}
       name={login}
-      {...(reason && { detail: t(reason) })}
+      detail={t(REASON)}
       notice={notice}
       isBusy={isBusy}
       onClose={onClose}
@@ -99,9 +95,9 @@ export function SignInNotice() {
   return (
     <View style={[g.card, styles.notice]}>
       <SectionText accessibilityLiveRegion="polite" style={g.small}>
-        {t(offer.reason)}
+        {t(REASON)}
       </SectionText>
-      <Button compact onPress={offer.accept}>
+      <Button compact onPress={offer}>
         {t('Войти ещё раз')}
       </Button>
     </View>
