@@ -5,6 +5,7 @@ import { type Language, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { openLink } from '@/platform/open-link';
 import { Button } from '@/ui/kit/controls/button';
+import { RevealedPart } from '@/ui/kit/pages/page';
 import { registrationAppearance } from '@/ui/kit/pages/registration-appearance';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -74,7 +75,11 @@ export function RegistrationCall(props: RegistrationCallProps) {
           {say('Позвоните с вашего номера, указанного выше. После звонка вернитесь в Rivu')}
         </SectionText>
       )}
-      <FieldIssue text={call.failure} />
+      {call.failure !== '' && (
+        <RevealedPart key={call.failure}>
+          <FieldIssue text={call.failure} />
+        </RevealedPart>
+      )}
     </View>
   );
 }

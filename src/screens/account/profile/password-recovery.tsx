@@ -9,7 +9,7 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
 import { CodeField } from '../look/code-field';
 import { emailWord } from '../look/email-word';
-import { NoticeLine, RevealedNotice } from '../look/notices';
+import { RevealedNotice } from '../look/notices';
 import { besideEye, PasswordEye } from '../look/password-eye';
 import { usePasswordRecovery } from './use-password-recovery';
 
@@ -40,7 +40,7 @@ export function PasswordRecovery({ disabled = false }: { disabled?: boolean }) {
       <Button secondary disabled={!recovery.canSend} onPress={recovery.send}>
         {secondsLeft ? t('Повторить через {0} с', [secondsLeft]) : t('Получить код на e-mail')}
       </Button>
-      {recovery.isCodeSent ? <AfterLetter recovery={recovery} /> : <NoticeLine notice={recovery.notice} />}
+      {recovery.isCodeSent ? <AfterLetter recovery={recovery} /> : <RevealedNotice notice={recovery.notice} />}
       <SectionText style={g.small}>
         {t(
           'Для старых аккаунтов без подтверждённой почты и ключа восстановления этот способ пока недоступен. Сохраните открытый профиль или используйте свою резервную копию.',
@@ -64,7 +64,7 @@ function AfterLetter({ recovery }: { recovery: ReturnType<typeof usePasswordReco
       <Button compact secondary disabled={!recovery.canAccept} onPress={recovery.accept}>
         {t(verified ? 'Код принят' : 'Принять код')}
       </Button>
-      <NoticeLine notice={recovery.codeNotice} />
+      <RevealedNotice notice={recovery.codeNotice} />
       {verified && (
         <SectionText accessibilityLiveRegion="polite" style={g.good}>
           {t('E-mail подтверждён.')}
