@@ -6,26 +6,33 @@ import { clearStagedSecureChat } from '@/secure/protocol/chat/staged';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { type GroupHistoryRecord, wireReferenceKey } from '../conversation/history-record';
 import { groupNotificationId } from '../conversation/notification-id';
+import { takeBack, withPendingDeletion } from './delete-messages';
 import { eraseLeftovers } from './leftovers';
 import { NO_DELETION } from './status-and-readers';
 
 export const clearHistoryOperations = {
   /** The whole chat, for this member. */
   async clearHistory(this: GroupConversation): Promise<void> {
-    const { hub, epoch } = this;
     const isSecure = await this.secureActive();
-    // Comes first: without a network nothing is cleared, and what waits to leave is still there.
-    if (!isSecure && hub.protocol === 2) await clearAtServer(this);
-    this.departures.clear();
-    hub.emit();
-    await removeComposerText(update => this.composerRecoveryChange(update), epoch);
-    if (isSecure) return clearSecure(this);
-    if (hub.protocol === 1) return this.deleteLocal(this.messages);
-    const unsent = this.messages.filter(({ remote }) => !remote);
-    await this.deleteMessages(unsent.filter(({ from, deleted }) => from === 'me' && !deleted));
-    await this.deleteLocal(unsent);
+    if (isSecure || this.hub.protocol === 1) {
+      await discardUnstored(this);
+      return isSecure ? clearSecure(this) : this.deleteLocal(this.messages);
+    }
+    const unsent = () => this.messages.filter(({ remote }) => !remote);
+    // It doesn't leave meanwhile, and is still there when the server can't be reached.
+    await withPendingDeletion(this, unsent(), async () => {
+      await clearAtServer(this);
+      await discardUnstored(this);
+      await takeBack(this, unsent(), 'me');
+    });
   },
 };
+
+async function discardUnstored(chat: GroupConversation): Promise<void> {
+  chat.departures.clear();
+  chat.hub.emit();
+  await removeComposerText(update => chat.composerRecoveryChange(update), chat.epoch);
+}
 
 async function clearAtServer(chat: GroupConversation): Promise<void> {
   const { hub, epoch, summary } = chat;

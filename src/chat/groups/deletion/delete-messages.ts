@@ -35,7 +35,7 @@ export const deleteMessagesOperations = {
 };
 
 /** Keeps what is still unsent of these messages from leaving while `work` runs. */
-async function withPendingDeletion<Result>(
+export async function withPendingDeletion<Result>(
   chat: GroupConversation,
   messages: readonly GroupMessage[],
   work: () => Promise<Result>,
@@ -57,7 +57,7 @@ async function withPendingDeletion<Result>(
 }
 
 /** What waits to leave needs no server for that: it goes at once, and the server hears of it when it can be reached. */
-async function takeBack(
+export async function takeBack(
   chat: GroupConversation,
   selection: readonly NamedMessage[],
   scope: 'me' | 'all',
