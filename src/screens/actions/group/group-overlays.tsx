@@ -94,6 +94,8 @@ function DeletionMenu({ actions, messages }: { actions: GroupMessageActions; mes
 }
 
 function detailOf(status: GroupMessageActions['deletion']['answer']): string {
+  // They are on this device alone.
+  if (status?.canDeleteForAll && !status.items.length) return '';
   const both = t('С сервера сообщения и файлы удалятся в обоих случаях. Для удаления нужно подключение к серверу.');
   const isTooLate = status && !status.canDeleteForAll && status.allRead;
   const who = isTooLate
