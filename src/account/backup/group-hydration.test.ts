@@ -10,7 +10,7 @@ vi.mock('@/chat/groups/runtime/group-runtime', async importOriginal => ({
   retainedGroupRuntime: () => running.hub,
 }));
 
-test('files that nobody has any more, or that came damaged, are named by their group, and hold up no backup; a broken connection does', async () => {
+test('files that nobody has any more, or that aren’t what they claim to be, are named by their group, and hold up no backup; a broken connection does', async () => {
   const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
   const { chat, hub, server } = await newGroupChat(anna, groupOf([anna, boris]));
   running.hub = hub;

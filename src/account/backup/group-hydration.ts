@@ -1,13 +1,13 @@
 import { throwIfAborted } from '@/basics/abort';
-import { isOutage } from '@/basics/outage';
 import { sharedTime } from '@/basics/shared-time';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal } from '@/core/crypto/local-sealing';
 import { groupsKey } from '@/core/crypto/profile/stored-keys';
+import { isWrongFile } from '@/core/storage/media/attachment-receive';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
-import { isRefusal, statusOf } from '@/net/api/client/request-errors';
+import { isRefusal } from '@/net/api/client/request-errors';
 import { keyValueStore } from '@/platform/key-value-store';
 import { type BackupWatch, CANCELLED } from './archive-reader';
 import { MOST_FILE_BYTES } from './files-fit';
@@ -61,18 +61,17 @@ async function loadWhole(chat: GroupConversation, signal: AbortSignal | undefine
   }
 }
 
-/** False for what nobody has any more, or somebody has sent damaged: it can't hold up all backups to come. */
+/** False for what nobody has any more, or is another file than its message names: it can't hold up all backups to come. */
 async function fetchMedia(chat: GroupConversation, message: GroupMessage): Promise<boolean> {
   try {
     if (message.attachment) await chat.attachmentData(message);
     if (message.voice) await chat.voiceData(message);
     return true;
   } catch (failure) {
-    if (isServerWithout(chat, message) || isRefusal(failure)) return false;
+    if (isServerWithout(chat, message) || isRefusal(failure) || isWrongFile(failure)) return false;
     // What its sender still uploads comes later, to another phone as well.
     if (message.mediaDownload && !(await chat.pendingFileStatus(message, false)).ready) return true;
-    if (isOutage(failure) || statusOf(failure) !== undefined) throw failure;
-    return false;
+    throw failure;
   }
 }
 
