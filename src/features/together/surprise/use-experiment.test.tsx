@@ -6,6 +6,7 @@ import { advanceExperiment, createExperiment } from '@/model/activities/experime
 import { buildExperimentIndex } from '@/model/activities/experiment/threads';
 import { entryRef, type ToolEntry } from '@/model/activities/packet-text';
 import type { MessageOptions } from '@/model/messages/message-records';
+import { composerDrafts } from '@/model/messages/unsent/drafts';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { useExperiment } from './use-experiment';
 
@@ -29,10 +30,11 @@ function openEvent(begun: boolean) {
     return id;
   };
   if (begun) say(boris, encodeExperiment(createExperiment('surprise', 'Picnic', '', ['Tea', 'Rug'], people, boris)));
-  const index = buildExperimentIndex([...entries], people);
+  let index = buildExperimentIndex([...entries], people);
   const chat = {
     publicKey: anna,
     contextKey: 'lake',
+    target: `personal:${boris}`,
     get messages() {
       return entries.map(({ message }) => message);
     },
@@ -53,7 +55,11 @@ function openEvent(begun: boolean) {
     },
     { initialProps: people },
   );
-  return { result, index, entries, say, sent, rerender };
+  const catchUp = () => {
+    index = buildExperimentIndex([...entries], people);
+    rerender(people);
+  };
+  return { result, index, entries, say, sent, rerender, catchUp };
 }
 
 test('a task that somebody has just taken says so, and another one is taken once', async () => {
@@ -75,6 +81,19 @@ test('a task that somebody has just taken says so, and another one is taken once
   Object.assign(entries.at(-1)!.message, { status: 'pending', retryBlocked: true });
   rerender(people);
   expect(result.current.isBlocked).toBe(false);
+});
+
+test('a task that is being written when the last one is taken waits in the chat', () => {
+  const { result, entries, say, catchUp } = openEvent(true);
+  act(() => result.current.setInput('Music'));
+  for (const task of [0, 1]) {
+    const [thread] = buildExperimentIndex(entries, people).threads.values();
+    const { packet, options } = advanceExperiment(thread!, boris, { action: 'claim', index: task });
+    say(boris, encodeExperiment(packet), options);
+  }
+  catchUp();
+  expect(result.current).toMatchObject({ input: '', error: 'Ваши слова ждут в поле сообщения чата.' });
+  expect(composerDrafts.takeWords({ owner: anna, target: `personal:${boris}` })).toEqual(['Music']);
 });
 
 test('two presses begin one event', async () => {

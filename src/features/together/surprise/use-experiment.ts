@@ -19,7 +19,9 @@ import {
 } from '@/model/activities/experiment/threads';
 import { refKey, sameRef } from '@/model/activities/packet-text';
 import type { MessageOptions, MessageRef } from '@/model/messages/message-records';
+import { composerDrafts } from '@/model/messages/unsent/drafts';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import type { RunTask } from '@/ui/kit/hooks/use-task';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
@@ -119,6 +121,17 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
     setError(text);
     setNotice('');
   };
+  const isOver = isStopped || !!thread?.resolved;
+  const leaveInput = useSteadyHandler(() => {
+    if (!input.trim()) return;
+    composerDrafts.leaveWords({ owner: own, target: chat.target }, input.trim());
+    setInput('');
+    say('Ваши слова ждут в поле сообщения чата.');
+  });
+  // Nobody adds a task any more, also not one that is just being written.
+  useEffect(() => {
+    if (isOver) leaveInput();
+  }, [isOver, leaveInput]);
   const edit = (change: Partial<ExperimentDraft>) => {
     say('');
     setDraft(known => ({ ...known, ...change }));
