@@ -121,7 +121,8 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
     setError(text);
     setNotice('');
   };
-  const isOver = isStopped || !!thread?.resolved;
+  const isMissing = selected !== '' && !thread;
+  const isOver = isMissing || isStopped || !!thread?.resolved;
   const leaveInput = useSteadyHandler(() => {
     if (!input.trim()) return;
     composerDrafts.leaveWords({ owner: own, target: chat.target }, input.trim());
@@ -168,7 +169,7 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
     people,
     thread,
     /** It was begun just now, or its history isn't here yet. */
-    isMissing: selected !== '' && !thread,
+    isMissing,
     isPossible,
     isFree,
     /** The user can only read it. */

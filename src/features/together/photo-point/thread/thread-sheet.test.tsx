@@ -123,9 +123,10 @@ test('what somebody is writing when the talk ends waits in the message field of 
   const chat = createPhotoChat();
   const root = chat.root(anna);
   const target = `personal:${anna}` as const;
-  const { result, rerender } = renderHook(() => {
+  const messageOf = () => ({ ...root.message, deleted: true });
+  const { result, rerender, unmount } = renderHook(() => {
     const [thread] = photoPointPresentation(chat.entries).roots.values();
-    return useThread({ chat: { publicKey: boris, target } as OpenChat, thread: thread! });
+    return useThread({ chat: { publicKey: boris, target, messageOf } as unknown as OpenChat, thread: thread! });
   });
   act(() => result.current.write('That one is poisonous'));
   act(() => result.current.ask('agree'));
@@ -134,6 +135,11 @@ test('what somebody is writing when the talk ends waits in the message field of 
   rerender();
   expect(result.current).toMatchObject({ text: '', comment: '', hasLeftWords: true });
   expect(composerDrafts.takeWords({ owner: boris, target })).toEqual(['That one is poisonous\nBut the left one']);
+
+  // Its author has deleted the photo.
+  act(() => result.current.write('Why?'));
+  unmount();
+  expect(composerDrafts.takeWords({ owner: boris, target })).toEqual(['Why?']);
 });
 
 test('who looks again sees what was answered, and later whose question is left when another one goes', async () => {

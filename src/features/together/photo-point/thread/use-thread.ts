@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import type { PhotoPoint } from '@/core/formats/photo-point';
 import { photoPointQuestionText } from '@/core/formats/photo-point';
-import { entryKey } from '@/model/activities/packet-text';
+import { entryKey, entryRef } from '@/model/activities/packet-text';
 import { photoPointDiscussion } from '@/model/activities/photo-point/presentation';
 import {
   type PhotoPointQuestionRecord,
@@ -145,6 +145,11 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
     composerDrafts.leaveWords({ owner: own, target: chat.target }, words);
     change({ text: '', comment: '', hasLeftWords: true });
   });
+  // With its photo the whole window goes.
+  const leaveWithPhoto = useSteadyHandler(() => {
+    if (text + comment !== '' && chat.messageOf(entryRef(thread.root))?.deleted) leaveWords();
+  });
+  useEffect(() => leaveWithPhoto, [leaveWithPhoto]);
   const isGone = !!state.selected && !questions.some(each => keyOf(each) === state.selected);
   const wasRemoved = removedQuestions.some(each => keyOf(each) === state.selected);
   const settled = questions.find(each => keyOf(each) === settledKey);
