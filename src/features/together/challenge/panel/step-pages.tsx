@@ -27,7 +27,9 @@ export function StepPage({ session }: SessionProps) {
   const { step } = useChallengeLook();
   const isPreview = page === 'preview';
   const hasStep = !!media.first || isLocked;
-  const isOver = !isCreating && !!session.thread?.completed;
+  const { thread } = session;
+  /** Why no answer counts any more. */
+  const over = !isCreating && (thread ? thread.completed && 'Челендж уже завершён' : 'Этот челендж удалён.');
   const action = isLocked ? t('Продолжить отправку') : isCreating ? t('Запустить челендж') : t('Отправить');
   const comment = (
     <ChallengeField
@@ -51,15 +53,15 @@ export function StepPage({ session }: SessionProps) {
           id: 'challenge-send',
           label: hasStep ? action : t('Добавьте фото или видео'),
           primary: true,
-          disabled: isExampleDue || isOver,
+          disabled: isExampleDue || !!over,
           isUnmarked: !hasStep,
           onPress: () => (hasStep ? void send() : open('source')),
         },
       ]}
     >
-      {isOver && (
+      {over && (
         <Words accessibilityRole="alert" centred bold>
-          {t('Челендж уже завершён')}
+          {t(over)}
         </Words>
       )}
       <GoneNote session={session} />
