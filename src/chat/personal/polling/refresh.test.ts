@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest';
+import { sealed } from '@/core/crypto/profile/device.fixture';
+import { getIdentity } from '@/core/crypto/profile/native-profile';
 import {
   changeContact,
   listContacts,
@@ -6,8 +8,10 @@ import {
   saveContact,
   saveSharedContact,
 } from '@/model/contacts/contact-list';
+import { deviceTokenKey } from '@/net/api/access/device-token';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { ServerClient } from '@/net/api/client/server-client';
+import { keyValueStore } from '@/platform/key-value-store.memory';
 import { connect, randomHex, registeredPerson, type TestPerson } from '../../../../server/testing/test-person';
 import { newFile } from '../../media/file.fixture';
 import { Conversation } from '../conversation/conversation';
@@ -153,6 +157,15 @@ test.each([
   hub.wake();
   await vi.waitFor(() => expect(hub).toMatchObject({ server, presenceLease: false }));
   expect([...hub.presence.values()].every(({ state }) => state === 'unknown')).toBe(true);
+});
+
+test('whoever writes where the server no longer knows them is told to sign in, and not that the network is lost', async () => {
+  const { hub, friends, server } = await connectedHub(['Boris']);
+  const identity = await getIdentity();
+  await keyValueStore.setItem(deviceTokenKey(identity, server.url), sealed(randomHex(64), identity));
+  await hub.start();
+  await vi.waitFor(() => expect(friends[0]!.dialog(hub)?.initialized).toBe(true));
+  await expect(friends[0]!.dialog(hub).conversation.sendText('Hello')).rejects.toThrow('Войдите в аккаунт');
 });
 
 test('whose account was deleted elsewhere is told so, and not asked to sign in', async () => {

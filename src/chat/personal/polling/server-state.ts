@@ -24,11 +24,11 @@ export function forgetPresence(hub: Messenger): boolean {
 
 /**
  * Chats are open before the server has said who was removed or blocked elsewhere, and send nothing until that holds here: they
- * wait for the poll that asks. Fails as a request does without a network.
+ * wait for the poll that asks. Fails as a request does without a network. A server that takes nothing says so itself.
  */
 export async function waitForLists(hub: Messenger): Promise<void> {
   if (!hasLists(hub)) await hub.pollWork;
-  if (!hasLists(hub)) throw new TypeError('Network request failed');
+  if (!hasLists(hub) && !isShutOut(hub)) throw new TypeError('Network request failed');
 }
 
 const hasLists = ({ privacyApplied }: Messenger) => privacyApplied.blocks !== '';
