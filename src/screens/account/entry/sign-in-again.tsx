@@ -9,11 +9,11 @@ import { offerSignIn, useSignInOffer } from '@/screens/shell/sign-in-offer';
 import { Button } from '@/ui/kit/controls/button';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { g } from '@/ui/kit/pages/page-styles';
-import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { QuestionWindow } from '@/ui/kit/windows/question-window';
 import { useThemePreference } from '@/ui/theme/theme-preference';
-import { colors } from '@/ui/theme/themed-styles';
+import { SecretField } from '../look/secret-field';
 import { useAccountRecord } from './use-account-record';
 
 const REASON = 'Сервер больше не узнаёт это устройство. Возможно, пароль изменили на другом.';
@@ -63,20 +63,15 @@ function PasswordWindow({ login, onClose }: PasswordWindowProps) {
       isBusy={isBusy}
       onClose={onClose}
     >
-      <SectionTextInput
-        accessibilityLabel={t('Пароль')}
+      <SecretField
+        label={t('Пароль')}
         placeholder={t('Пароль')}
-        placeholderTextColor={colors.muted}
         value={password}
-        onChangeText={setPassword}
-        editable={!isBusy}
-        secureTextEntry
-        autoCapitalize="none"
-        autoCorrect={false}
+        onChange={setPassword}
+        disabled={isBusy}
         autoComplete="current-password"
         maxLength={128}
         onSubmitEditing={enter}
-        style={g.input}
       />
       <Button disabled={isBusy || isOnCall || password === ''} onPress={enter}>
         {t(isBusy ? 'Подождите…' : 'Войти')}

@@ -7,6 +7,7 @@ import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
 import { FieldIssue } from '../look/notices';
+import { SecretField } from '../look/secret-field';
 import type { AccountEntry } from './use-account-entry';
 
 type SignInFormProps = {
@@ -42,20 +43,16 @@ export function SignInForm({ entry, compact, canRegister }: SignInFormProps) {
         <FieldIssue text={issues.login} />
       </View>
       <View style={styles.field}>
-        <SectionTextInput
-          accessibilityLabel={t('Пароль')}
+        <SecretField
+          label={t('Пароль')}
           placeholder={t('Пароль')}
-          placeholderTextColor={colors.muted}
           value={texts.password}
-          onChangeText={text => entry.edit('password', text)}
-          editable={!isBusy}
-          secureTextEntry={!isPasswordShown}
-          autoCapitalize="none"
-          autoCorrect={false}
+          onChange={text => entry.edit('password', text)}
+          disabled={isBusy}
+          isShown={isPasswordShown}
           autoComplete="current-password"
           maxLength={128}
           onSubmitEditing={entry.signIn}
-          style={g.input}
         />
         <FieldIssue text={issues.password} />
         <Pressable accessibilityRole="button" onPress={entry.togglePassword} style={styles.toggle}>

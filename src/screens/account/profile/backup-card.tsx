@@ -5,11 +5,12 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
-import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { colors } from '@/ui/theme/themed-styles';
 import { RevealedNotice } from '../look/notices';
+import { SecretField } from '../look/secret-field';
 import { type BackupProgress, type ProfileBackupState, useProfileBackup } from './use-profile-backup';
 
 const SHORTEST_PASSWORD = 10;
@@ -178,31 +179,6 @@ function RestoreStep({ backup }: { backup: ProfileBackupState }) {
         {t(isBusy && picked ? 'Проверяем копию…' : 'Проверить копию')}
       </Button>
     </>
-  );
-}
-
-type SecretFieldProps = {
-  label: string;
-  placeholder: string;
-  value: string;
-  onChange: (text: string) => void;
-  disabled: boolean;
-};
-
-function SecretField({ label, placeholder, value, onChange, disabled }: SecretFieldProps) {
-  return (
-    <SectionTextInput
-      accessibilityLabel={label}
-      placeholder={placeholder}
-      placeholderTextColor={colors.muted}
-      value={value}
-      onChangeText={onChange}
-      editable={!disabled}
-      secureTextEntry
-      autoCapitalize="none"
-      autoCorrect={false}
-      style={g.input}
-    />
   );
 }
 

@@ -7,11 +7,12 @@ import { Button } from '@/ui/kit/controls/button';
 import { type RunTask, useNotice } from '@/ui/kit/hooks/use-task';
 import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
-import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
+import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { colors } from '@/ui/theme/themed-styles';
 import { RevealedNotice } from '../look/notices';
+import { SecretField } from '../look/secret-field';
 
 type DeleteAccountProps = {
   /** Of the page around: nobody may sign out while the account is being deleted, or the profile's data would stay. */
@@ -81,17 +82,13 @@ export function DeleteAccount({ run, disabled = false }: DeleteAccountProps) {
       ) : (
         <>
           <SectionText style={g.body}>{t('Для подтверждения удаления текущего аккаунта введите пароль.')}</SectionText>
-          <SectionTextInput
-            accessibilityLabel={t('Пароль для удаления')}
+          <SecretField
+            label={t('Пароль для удаления')}
             value={password}
-            onChangeText={setPassword}
-            editable={!isDeleting}
-            secureTextEntry
+            onChange={setPassword}
+            disabled={isDeleting}
             autoComplete="current-password"
-            autoCapitalize="none"
-            autoCorrect={false}
             maxLength={128}
-            style={g.input}
           />
           <Button compact danger disabled={isDeleting || disabled || !password} onPress={() => void remove()}>
             {t(isDeleting ? 'Удаляем аккаунт…' : 'Удалить безвозвратно')}

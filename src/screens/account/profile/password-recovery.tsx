@@ -1,4 +1,4 @@
-import { type ComponentProps, useState } from 'react';
+import { useState } from 'react';
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -11,6 +11,7 @@ import { CodeField } from '../look/code-field';
 import { emailWord } from '../look/email-word';
 import { RevealedNotice } from '../look/notices';
 import { besideEye, PasswordEye } from '../look/password-eye';
+import { SecretField, type SecretFieldProps } from '../look/secret-field';
 import { usePasswordRecovery } from './use-password-recovery';
 
 /** A new password for somebody who forgot theirs or wants another one. */
@@ -71,7 +72,7 @@ function AfterLetter({ recovery }: { recovery: ReturnType<typeof usePasswordReco
         </SectionText>
       )}
       <RecoveryKeyField recovery={recovery} />
-      <SecretField
+      <SecretFieldWithEye
         label={t('Новый пароль')}
         placeholder={t('Пароль: не меньше 12 символов')}
         value={recovery.password}
@@ -114,7 +115,7 @@ function RecoveryKeyField({ recovery }: { recovery: ReturnType<typeof usePasswor
   if (!verified) return null;
   return (
     <>
-      <SecretField
+      <SecretFieldWithEye
         label={t('Ключ восстановления')}
         placeholder="RIVU-…"
         value={recovery.recoveryKey}
@@ -132,26 +133,12 @@ function RecoveryKeyField({ recovery }: { recovery: ReturnType<typeof usePasswor
   );
 }
 
-type SecretFieldProps = Pick<
-  ComponentProps<typeof SectionTextInput>,
-  'placeholder' | 'value' | 'autoComplete' | 'maxLength' | 'autoFocus'
-> & { label: string; onChange: (text: string) => void; disabled: boolean };
-
-function SecretField({ label, onChange, disabled, ...rest }: SecretFieldProps) {
+/** For a secret that is typed once: it can be looked at. */
+function SecretFieldWithEye(props: SecretFieldProps) {
   const [isShown, setShown] = useState(false);
   return (
     <View>
-      <SectionTextInput
-        {...rest}
-        accessibilityLabel={label}
-        placeholderTextColor={colors.muted}
-        onChangeText={onChange}
-        editable={!disabled}
-        secureTextEntry={!isShown}
-        autoCapitalize="none"
-        autoCorrect={false}
-        style={[g.input, besideEye]}
-      />
+      <SecretField {...props} isShown={isShown} style={besideEye} />
       <PasswordEye isShown={isShown} onPress={() => setShown(!isShown)} />
     </View>
   );
