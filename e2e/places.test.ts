@@ -5,7 +5,7 @@ import { browserTest } from './browser-test';
 import { message } from './chat-steps';
 import { drawnRows, restOfRows, watchDrawnRows } from './drawn-rows';
 import { fingerOf } from './finger';
-import { openChat } from './home-steps';
+import { openChat, openSettings } from './home-steps';
 import { setHidden } from './notice-drawer';
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true, disabled: false });
@@ -79,6 +79,17 @@ browserTest(
 
     await button(anna, 'Перестать делиться').click();
     await message(boris, 'Передача остановлена').waitFor();
+
+    // Nor does anybody follow a phone on which she has signed out.
+    await beginSharing(anna);
+    await button(anna, 'Делиться геоданными').click();
+    await button(anna, 'Отправить геопозицию').click();
+    await live.waitFor();
+    await anna.goBack();
+    await openSettings(anna);
+    await button(anna, 'Выйти из профиля').click();
+    await button(anna, 'Выйти').click();
+    await expect.poll(() => message(boris, 'Передача остановлена').count()).toBe(2);
   },
   { browser: 'whole' },
 );
