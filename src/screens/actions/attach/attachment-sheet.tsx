@@ -8,6 +8,7 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { focusInto } from '@/ui/kit/keyboard/focus';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { RevealedPart } from '@/ui/kit/pages/page';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { ShiningTitle } from '@/ui/kit/text/shining-title';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -131,9 +132,11 @@ function Failure({ error }: { error: string }) {
   useLanguage();
   if (!error) return null;
   return (
-    <TransientNotice accessibilityRole="alert" style={[styles.error, { color: colors.red }]}>
-      {t(error)}
-    </TransientNotice>
+    <RevealedPart key={error}>
+      <TransientNotice accessibilityRole="alert" style={[styles.error, { color: colors.red }]}>
+        {t(error)}
+      </TransientNotice>
+    </RevealedPart>
   );
 }
 
