@@ -87,7 +87,14 @@ browserTest('of thousands of files few are drawn, and one more draws one', async
   await anna.getByRole('button', { name: 'Показать ещё' }).click();
   await anna.getByRole('button', { name: 'Открыть файл: Plan 1695.pdf' }).waitFor();
 
-  await anna.getByRole('button', { name: 'Открыть файл: Plan 1695.pdf' }).click({ button: 'right' });
+  const last = anna.getByRole('button', { name: 'Открыть файл: Plan 1695.pdf' });
+  await last.click({ button: 'right' });
+  await anna.getByRole('button', { name: 'Удалить', exact: true }).click();
+  // It is asked where they look, and they stay there.
+  const question = anna.getByRole('heading', { name: 'Удалить выбранные файлы?' });
+  expect((await question.boundingBox())!.y).toBeGreaterThan(0);
+  await anna.getByRole('button', { name: 'Отмена' }).click();
+  await last.click({ button: 'right' });
   await anna.getByRole('button', { name: 'Где в чате' }).click();
   await anna.getByText('Plan 1695.pdf').waitFor();
 });

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import { openContactStories } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -7,6 +7,7 @@ import { type Contact, formatBirthday } from '@/model/contacts/contact-record';
 import { Button } from '@/ui/kit/controls/button';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { Icon } from '@/ui/kit/icons/icon';
+import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -60,7 +61,7 @@ export function ContactCard(props: CardProps) {
     </View>
   );
   return (
-    <ScrollView keyboardShouldPersistTaps="handled" style={styles.scroll}>
+    <ServiceScrollView keyboardShouldPersistTaps="handled" style={styles.scroll}>
       <ContactHero
         contact={contact}
         presence={presence}
@@ -122,7 +123,7 @@ export function ContactCard(props: CardProps) {
           </>
         )}
       </View>
-    </ScrollView>
+    </ServiceScrollView>
   );
 }
 

@@ -4,10 +4,13 @@ import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { FILE_RELAY_LIMIT_NOTICE } from '@/screens/actions/share/relay-limit';
+import { Button } from '@/ui/kit/controls/button';
 import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { RevealedPart } from '@/ui/kit/pages/page';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { QuestionWindow } from '@/ui/kit/windows/question-window';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { ArchiveButton } from './archive-button';
@@ -35,8 +38,8 @@ export function ChatFileArchive({ files, peer, onOpen, ...host }: ChatFileArchiv
   useLanguage();
   useThemePreference();
   const archive = useChatFileArchive(files, host, onOpen);
-  const { filter, shown, picked, toDelete, isSelecting, isAsking, isBusy, menuFile } = archive;
-  const error = archive.errorText || host.filesError;
+  const { filter, shown, picked, toDelete, isSelecting, isAsking, isBusy, menuFile, failure } = archive;
+  const error = failure && !isAsking ? t(failure.text) : host.filesError;
   const room = useTallest(files.length);
   return (
     <View style={styles.panel}>
@@ -70,9 +73,12 @@ export function ChatFileArchive({ files, peer, onOpen, ...host }: ChatFileArchiv
         </View>
       )}
       {error !== '' && (
-        <TransientNotice accessibilityRole="alert" style={looks.error}>
-          {error}
-        </TransientNotice>
+        // Whoever presses something far below in the list sees it, too.
+        <RevealedPart key={failure?.id}>
+          <TransientNotice accessibilityRole="alert" style={looks.error}>
+            {error}
+          </TransientNotice>
+        </RevealedPart>
       )}
       {host.fileNotice !== '' && (
         <SectionText accessibilityLiveRegion="polite" style={looks.notice}>
@@ -83,22 +89,6 @@ export function ChatFileArchive({ files, peer, onOpen, ...host }: ChatFileArchiv
         <View style={styles.tools}>
           <ActivityIndicator color={colors.blue} />
           <SectionText style={looks.count}>{t('Выполняем…')}</SectionText>
-        </View>
-      )}
-      {isAsking && (
-        <View accessibilityRole="alert" style={looks.question}>
-          <SectionText style={looks.heading}>{`${t('Удалить выбранные файлы?')} (${toDelete.length})`}</SectionText>
-          <SectionText style={looks.count}>
-            {t('Удаление только на этом устройстве. У собеседника файлы останутся. Копии в галерее не удаляются.')}
-          </SectionText>
-          <View style={styles.tools}>
-            <ArchiveButton icon="close" disabled={isBusy} onPress={archive.keep}>
-              {t('Отмена')}
-            </ArchiveButton>
-            <ArchiveButton icon="trash" danger disabled={isBusy || !toDelete.length} onPress={archive.remove}>
-              {t('Удалить у меня')}
-            </ArchiveButton>
-          </View>
         </View>
       )}
       <View {...room}>
@@ -117,6 +107,20 @@ export function ChatFileArchive({ files, peer, onOpen, ...host }: ChatFileArchiv
         )}
       </View>
       {menuFile && <ChatFileMenu file={menuFile} archive={archive} />}
+      {isAsking && (
+        <QuestionWindow
+          title={t('Удалить выбранные файлы?')}
+          name={toDelete.length === 1 ? toDelete[0]!.name : `${t('Выбрано:')} ${toDelete.length}`}
+          detail={t('Удаление только на этом устройстве. У собеседника файлы останутся. Копии в галерее не удаляются.')}
+          notice={failure}
+          isBusy={isBusy}
+          onClose={archive.keep}
+        >
+          <Button danger disabled={isBusy || !toDelete.length} onPress={archive.remove}>
+            {t('Удалить у меня')}
+          </Button>
+        </QuestionWindow>
+      )}
     </View>
   );
 }
@@ -194,7 +198,6 @@ function SelectionTools({ archive }: { archive: FileArchive }) {
 }
 
 const looks = themedStyles(() => ({
-  heading: { fontSize: uiSize(15), lineHeight: uiSize(21), fontWeight: '600', color: colors.ink },
   count: { flexShrink: 1, fontSize: uiSize(13), lineHeight: uiSize(18), color: colors.muted },
   chip: {
     minHeight: uiSize(40),
@@ -205,13 +208,6 @@ const looks = themedStyles(() => ({
   },
   chosen: { backgroundColor: colors.blue },
   chipText: { fontSize: uiSize(14), color: colors.ink },
-  question: {
-    gap: uiSize(6),
-    padding: uiSize(14),
-    borderRadius: uiSize(16),
-    borderWidth: uiSize(1),
-    borderColor: colors.line,
-  },
   error: { fontSize: uiSize(14), lineHeight: uiSize(20), color: colors.red },
   notice: { fontSize: uiSize(14), lineHeight: uiSize(20), color: colors.successInk },
   empty: {

@@ -1,13 +1,12 @@
 import { useEffect, useMemo, useState } from 'react';
 import { isAbortError } from '@/basics/abort';
-import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
 import type { ContactFileAction } from '@/screens/actions/files/file-actions';
 import { canRelayFiles } from '@/screens/actions/share/relay-limit';
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
-import { useTask } from '@/ui/kit/hooks/use-task';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import {
   CHAT_FILE_PAGE_SIZE,
   type ChatFileEntry,
@@ -70,7 +69,7 @@ export function useChatFileArchive(
   const [menuKey, setMenuKey] = useState<string>();
   const [revealed, setRevealed] = useState<string>();
   const [deletion, setDeletion] = useState<ReadonlySet<string>>();
-  const [error, setError] = useState('');
+  const [failure, say] = useNotice();
   const { isBusy, run } = useTask();
 
   const shown = useMemo(() => filterChatFiles(files, filter), [files, filter]);
@@ -88,7 +87,7 @@ export function useChatFileArchive(
     const quietly = (failure: unknown) => {
       if (!isAbortError(failure)) throw failure;
     };
-    void run(() => task().catch(quietly), setError);
+    void run(() => task().catch(quietly), say);
   };
   const closeMenus = () => {
     setMenuKey(undefined);
@@ -150,9 +149,13 @@ export function useChatFileArchive(
     askToDelete: useSteadyHandler((doomed: readonly ChatFileEntry[]) => {
       if (isBusy || !doomed.length) return;
       closeMenus();
+      say('');
       setDeletion(new Set(doomed.map(({ key }) => key)));
     }),
-    keep: () => setDeletion(undefined),
+    keep() {
+      setDeletion(undefined);
+      say('');
+    },
     perform(action: ContactFileAction, chosen: readonly ChatFileEntry[]) {
       if (!chosen.length) return;
       setMenuKey(undefined);
@@ -165,7 +168,8 @@ export function useChatFileArchive(
         setSelection(known => known && new Set([...known].filter(key => !deletion?.has(key))));
       });
     },
-    errorText: error && t(error),
+    /** Why the last action didn't work. */
+    failure,
   };
 }
 

@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react';
-import { ScrollView, StyleSheet, View } from 'react-native';
+import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Notice } from '@/ui/kit/hooks/use-task';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
+import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -84,13 +85,14 @@ export function GroupWindow(props: GroupWindowProps) {
               style={({ pressed }) => (pressed || busy) && styles.dimmed}
             />
           </View>
-          <ScrollView
+          <ServiceScrollView
+            keyboardAvoidanceEnabled={false}
             keyboardShouldPersistTaps="handled"
             style={styles.body}
             contentContainerStyle={{ gap, padding: uiSize(smallWindow ? 14 : 18) }}
           >
             {children}
-          </ScrollView>
+          </ServiceScrollView>
           {failure && (
             <TransientNotice key={failure.id} accessibilityRole="alert" style={[g.error, styles.failure]}>
               {t(failure.text)}
