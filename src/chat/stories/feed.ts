@@ -40,8 +40,10 @@ export class StoryFeed {
   readonly entries = new Map<string, readonly ServerStoryEntry[]>();
   /** By `storyViewKey`. */
   readonly views = new Map<string, StoryView>();
-  /** When the author may be told of a view again, by `storyViewKey`: never once they know of it. */
-  readonly reportAgainAt = new Map<string, number>();
+  /** What this run of the app has told of to the author, or is about to, by `storyViewKey`. */
+  readonly reported = new Set<string>();
+  /** Of these the author hasn't heard yet. */
+  readonly unreported = new Map<string, StoryView>();
   /** Own ones that were deleted, by id. Whatever the server says, they are gone here. */
   readonly removals = new Map<string, StoryRemoval>();
   /** Own ones that the server doesn't have yet, by id: a repeated upload is the same to the last byte. */

@@ -82,10 +82,17 @@ test('a status reaches a contact whole, and its author learns who has looked', a
   const [entry] = boris.serverStoryEntries(boris.hub, anna.key);
   expect(entry).toMatchObject({ peer: anna.key, story: story.story, attachment: story.meta });
   expect(Buffer.from(await entry!.read()).equals(story.bytes)).toBe(true);
+  boris.cutOff(0);
   await boris.markServerStoryViewed(boris.hub, entry!);
   expect(boris.serverHasUnseenStories(boris.hub, anna.key)).toBe(false);
-  await boris.reactToStory(boris.hub, entry!, '👍');
+  await expect(boris.flushStoryViews(boris.hub)).rejects.toThrow('No connection');
+  boris.reconnect();
   const [own] = anna.serverStoryEntries(anna.hub);
+  await boris.flushStoryViews(boris.hub);
+  expect(await anna.storyEngagement(anna.hub, own!)).toMatchObject({
+    viewers: [{ publicKey: boris.key, reaction: '' }],
+  });
+  await boris.reactToStory(boris.hub, entry!, '👍');
   expect(await anna.storyEngagement(anna.hub, own!)).toMatchObject({
     viewers: [{ publicKey: boris.key, reaction: '👍' }],
   });

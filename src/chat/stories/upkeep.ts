@@ -20,6 +20,7 @@ import { migrateLegacyServerStories } from './old-copies';
 import { refreshServerStories } from './refresh';
 import { flushStoryRemovals } from './removals';
 import { StoredCopies } from './stored-copies';
+import { flushStoryViews } from './views';
 
 const REFRESH_MS = 15_000;
 /** What is loaded before anybody has asked for it. */
@@ -87,6 +88,7 @@ export class StoryUpkeep {
     this.awaitExpiry();
     // Others wait for these, whether the user still looks or not.
     flushStoryRemovals(hub).catch(() => {});
+    flushStoryViews(hub).catch(() => {});
     if (appState.current !== 'active') return this.stopWarming();
     const steps = [
       async () => {

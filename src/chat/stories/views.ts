@@ -1,8 +1,9 @@
 import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { isReaction, type ReactionValue } from '@/model/messages/reactions';
+import { eachOnce, tryAll } from '../personal/changes/try-all';
 import type { Messenger } from '../personal/messenger/messenger';
-import { feedOf, type ServerStoryEntry, type StoryFeed, storiesChanged } from './feed';
+import { feedOf, type ServerStoryEntry, storiesChanged } from './feed';
 import { saveStoryView, storyViewKey } from './stored-marks';
 
 /** Who has looked at a status, and what they think of it. Only its author gets to know. */
@@ -13,7 +14,6 @@ export type StoryEngagementReport = {
 };
 
 const MOST_VIEWERS = 1001;
-const RETRY_MS = 10_000;
 
 /** The profile has looked at a status. Its author hears of it beside that. */
 export async function markServerStoryViewed(hub: Messenger, { peer, id, story }: ServerStoryEntry): Promise<void> {
@@ -21,9 +21,13 @@ export async function markServerStoryViewed(hub: Messenger, { peer, id, story }:
   const { expiresAt: expires } = story;
   if (feed.closed || expires <= sharedTime() || hub.blocked.has(peer)) return;
   const key = storyViewKey(peer, id);
-  if (peer !== feed.owner) void report(feed, key, { owner: peer, id });
-  if (feed.views.has(key)) return;
   const view = { peer, id, expires };
+  if (peer !== feed.owner && !feed.reported.has(key)) {
+    feed.reported.add(key);
+    feed.unreported.set(key, view);
+    flushStoryViews(hub).catch(() => {});
+  }
+  if (feed.views.has(key)) return;
   feed.views.set(key, view);
   storiesChanged();
   try {
@@ -35,16 +39,20 @@ export async function markServerStoryViewed(hub: Messenger, { peer, id, story }:
   }
 }
 
-/** Once for each status, and after a failure again when it is shown some time later. */
-async function report(feed: StoryFeed, key: string, view: { owner: string; id: string }): Promise<void> {
-  if ((feed.reportAgainAt.get(key) ?? 0) > Date.now()) return;
-  feed.reportAgainAt.set(key, Number.POSITIVE_INFINITY);
-  try {
+/** Tells authors of the views that they haven't heard of, until the server has taken each. */
+export async function flushStoryViews(hub: Messenger): Promise<void> {
+  const feed = feedOf(hub);
+  await feed.runs('views', async () => {
     const client = await feed.open();
-    await client.storyRequest('/api/stories/view', view, feed.signal);
-  } catch {
-    feed.reportAgainAt.set(key, Date.now() + RETRY_MS);
-  }
+    const waiting = () => [...feed.unreported];
+    await tryAll(
+      eachOnce(waiting, ([key]) => key),
+      async ([key, { peer, id }]) => {
+        await client.storyRequest('/api/stories/view', { owner: peer, id }, feed.signal);
+        feed.unreported.delete(key);
+      },
+    );
+  });
 }
 
 export async function storyEngagement(hub: Messenger, { peer, id }: ServerStoryEntry): Promise<StoryEngagementReport> {
