@@ -15,10 +15,13 @@ export async function assertFilesFit(identity: Identity): Promise<void> {
   // The last part of a file may be short: the first one counts for it.
   const whole = parts.filter(key => /:part:[1-9]\d*$/.test(key));
   const bytes = (await streamedVideos(marks)).reduce((sum, video) => sum + video.bytes, whole.length * FILE_PART_BYTES);
-  if (bytes <= MOST_FILE_BYTES) return;
-  throw new Error(
+  if (bytes > MOST_FILE_BYTES) throw tooManyFiles(bytes);
+}
+
+export function tooManyFiles(bytes: number): Error {
+  return new Error(
     t(
-      'Файлы чатов занимают {0}, а в копию их поместится {1}. Удалите ненужные: в карточке контакта откройте «Файлы в переписке».',
+      'Файлы чатов занимают {0}, а в копию их поместится {1}. Удалите ненужные: в карточке контакта или в настройках общего чата откройте «Файлы в переписке».',
       [fileSize(bytes), fileSize(MOST_FILE_BYTES)],
     ),
   );

@@ -10,7 +10,7 @@ import { type GroupMessage, groupMessageKey } from '@/model/messages/message-rec
 import { isRefusal } from '@/net/api/client/request-errors';
 import { keyValueStore } from '@/platform/key-value-store';
 import { type BackupWatch, CANCELLED } from './archive-reader';
-import { MOST_FILE_BYTES } from './files-fit';
+import { MOST_FILE_BYTES, tooManyFiles } from './files-fit';
 
 /** The way through what was said: the rest is that through the files. */
 const HISTORIES = 0.4;
@@ -42,7 +42,7 @@ export async function hydrateGroupsForBackup(identity: Identity, { signal, progr
       media.push([chat, message]);
     }
   }
-  if (bytes > MOST_FILE_BYTES) throw new Error('Полная копия превышает 100 МиБ. Ничего не пропущено.');
+  if (bytes > MOST_FILE_BYTES) throw tooManyFiles(bytes);
   const lost: string[] = [];
   for (const [at, [chat, message]] of media.entries()) {
     throwIfAborted(signal, CANCELLED);

@@ -52,6 +52,8 @@ async function prepare(password: string, { signal, progress }: BackupWatch): Pro
   await assertSecureBackupReady(identity);
   await assertFilesFit(identity);
   const lostInGroups = await hydrateGroupsForBackup(identity, { signal, progress: between(0, GROUPS) });
+  // With those of the groups, which may have come only now.
+  await assertFilesFit(identity);
   for (let attempt = 1; ; attempt++) {
     throwIfAborted(signal, CANCELLED);
     const workspace = backupWorkspace();
