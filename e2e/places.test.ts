@@ -44,7 +44,13 @@ browserTest(
 
     await device.grantPermissions(['notifications', 'geolocation']);
     await stand(55.7558);
+    await device.setOffline(true);
+    await anna.getByText(/^Нет связи с сервером/).waitFor();
     await button(anna, 'Обновить').click();
+    const noMap = anna.getByText('Карта не загрузилась');
+    await noMap.waitFor();
+    await device.setOffline(false);
+    await noMap.waitFor({ state: 'detached' });
     await anna.getByRole('textbox', { name: 'Сообщение к геопозиции' }).fill('У входа');
     await button(anna, 'Отправить точку').click();
     await message(boris, 'У входа').getByText('Место на карте').waitFor();
@@ -91,7 +97,7 @@ browserTest(
     await button(anna, 'Выйти').click();
     await expect.poll(() => message(boris, 'Передача остановлена').count()).toBe(2);
   },
-  { browser: 'whole' },
+  { browser: 'whole', expected: /ERR_INTERNET_DISCONNECTED/ },
 );
 
 const HOUR = 3_600_000;
