@@ -38,11 +38,25 @@ browserTest('a call that nobody answers leaves what is being made', async ({ ope
   await button(boris, 'Назад').click();
   await button(boris, 'Удалить').click();
 
+  const film = async () => {
+    await button(boris, 'Начать запись видео').click();
+    await boris.getByText(/0:0[2-9] . 1:00/).waitFor();
+    await ring();
+  };
   await button(boris, 'Записать круглое видео').click();
-  await button(boris, 'Начать запись видео').click();
-  await boris.getByText(/0:0[2-9] . 1:00/).waitFor();
-  await ring();
+  await film();
   await button(boris, 'Отправить').click();
+
+  await button(boris, 'Действия в разговоре').click();
+  await button(boris, 'Вместе').click();
+  await boris.getByRole('button', { name: 'Открой, когда понадобится' }).click();
+  await button(boris, 'Создать конверт').click();
+  await button(boris, 'Вложения').click();
+  await button(boris, 'Видео').click();
+  await boris.getByRole('menuitem', { name: 'Снять' }).click();
+  await film();
+  await button(boris, 'Добавить в конверт').click();
+  await button(boris, 'Убрать вложение из конверта: Видео').waitFor();
 });
 
 noticeTest(

@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { keepLetters } from '@/chat/envelopes/keep-letters';
 import { closeSocial } from '@/chat/envelopes/social-runtime';
 import { useHub, useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
+import { hasBegunWork } from '@/ui/kit/windows/begun-work';
 import { useIncomingTogetherCall } from './use-incoming-together-call';
 
 /** Keeps the letters of the open profile up to date once that has a name. */
@@ -21,7 +22,8 @@ export function SocialRuntime({ enabled }: { enabled: boolean }): null {
   const isCalledHere = useIncomingTogetherCall();
   const isCovered = useMessenger(({ chatCovered, togetherCallPeer }) => chatCovered && !togetherCallPeer);
   useEffect(() => {
-    if (isCovered && !isCalledHere) closeSocial();
+    // What would be lost stays below the call.
+    if (isCovered && !isCalledHere && !hasBegunWork()) closeSocial();
   }, [isCovered, isCalledHere]);
   return null;
 }
