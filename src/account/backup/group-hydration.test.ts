@@ -14,20 +14,28 @@ test('files that nobody has any more, or that aren’t what they claim to be, ar
   const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
   const { chat, hub, server } = await newGroupChat(anna, groupOf([anna, boris]));
   running.hub = hub;
-  const [there, uploading, lapsed, lost, wrong] = (await Promise.all(
-    [1, 2, 3, 4, 5].map(number => newGroupFile(chat, number, boris, 2, 10)),
-  )) as [GroupFile, GroupFile, GroupFile, GroupFile, GroupFile];
-  const served = serveFiles(server, [there, uploading, wrong]);
+  const [there, uploading, lapsed, lost, wrong, sealedWrong] = (await Promise.all(
+    [1, 2, 3, 4, 5, 6].map(number => newGroupFile(chat, number, boris, 2, 10)),
+  )) as [GroupFile, GroupFile, GroupFile, GroupFile, GroupFile, GroupFile];
+  const served = serveFiles(server, [there, uploading, wrong, sealedWrong]);
   served.uploaded[uploading.message.remote!.wireId] = [];
   lapsed.message.remote!.expiresAt = 5;
   wrong.message.attachment!.digest = 'f'.repeat(64);
+  sealedWrong.message.remote!.payloadKey = 'd'.repeat(64);
   const { remote: _, mediaDownload: __, ...ofThisPhone } = lost.message;
-  await chat.commit([there.message, uploading.message, lapsed.message, ofThisPhone, wrong.message]);
+  await chat.commit([
+    there.message,
+    uploading.message,
+    lapsed.message,
+    ofThisPhone,
+    wrong.message,
+    sealedWrong.message,
+  ]);
 
-  expect(await hydrateGroupsForBackup(hub.identity, {})).toEqual(['Friends', 'Friends', 'Friends']);
-  expect(served.reads).toEqual([[0], [0]]);
+  expect(await hydrateGroupsForBackup(hub.identity, {})).toEqual(Array(4).fill('Friends'));
+  expect(served.reads).toEqual(Array(4).fill([0]));
 
-  const another = await newGroupFile(chat, 6, boris, 2, 10);
+  const another = await newGroupFile(chat, 7, boris, 2, 10);
   await chat.commit([another.message]);
   server.answers['/api/groups/history/files/status'] = () => {
     throw new Error('No connection');

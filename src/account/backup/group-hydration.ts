@@ -7,7 +7,7 @@ import { decryptLocal } from '@/core/crypto/local-sealing';
 import { groupsKey } from '@/core/crypto/profile/stored-keys';
 import { isWrongFile } from '@/core/storage/media/attachment-receive';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
-import { isRefusal } from '@/net/api/client/request-errors';
+import { InvalidFilePartFrame, isRefusal } from '@/net/api/client/request-errors';
 import { keyValueStore } from '@/platform/key-value-store';
 import { type BackupWatch, CANCELLED } from './archive-reader';
 import { MOST_FILE_BYTES, tooManyFiles } from './files-fit';
@@ -68,11 +68,23 @@ async function fetchMedia(chat: GroupConversation, message: GroupMessage): Promi
     if (message.voice) await chat.voiceData(message);
     return true;
   } catch (failure) {
-    if (isServerWithout(chat, message) || isRefusal(failure) || isWrongFile(failure)) return false;
+    const isWrong = isWrongFile(failure) || isWrongPart(failure);
+    if (isWrong || isServerWithout(chat, message) || isRefusal(failure)) return false;
     // What its sender still uploads comes later, to another phone as well.
     if (message.mediaDownload && !(await chat.pendingFileStatus(message, false)).ready) return true;
     throw failure;
   }
+}
+
+const WRONG_PART = [
+  'Проверка подлинности сообщения не пройдена. Сверьте ключи.',
+  'Фрагмент относится к другому файлу.',
+  'Повреждённый фрагмент файла.',
+];
+
+/** Whether a part is as wrong as its sender has sealed it. One that was damaged on its way comes again. */
+function isWrongPart(failure: unknown): boolean {
+  return failure instanceof Error && WRONG_PART.includes(failure.message) && !(failure instanceof InvalidFilePartFrame);
 }
 
 /** The server keeps files for a while only, and those of a membership. */
