@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { watchNetworkReturn } from '@/chat/network-return';
 import {
   type BlockedContact,
   changeBlockedContact,
@@ -39,16 +40,19 @@ export function BlockedContacts({ onClose }: { onClose: () => void }) {
   useEffect(() => {
     let isShown = true;
     const show = (list: readonly BlockedContact[]) => void (isShown && setBlocked(list));
-    readBlockedContacts()
-      .then(show)
-      .then(refreshBlockedContacts)
-      .then(show)
-      .catch(() => {
-        if (isShown) say('Не удалось обновить список с сервера. Проверьте подключение и откройте окно снова.');
-      })
-      .finally(() => isShown && setReading(false));
+    const refresh = () =>
+      refreshBlockedContacts()
+        .then(show)
+        .then(() => isShown && say(''))
+        .catch(() => {
+          if (isShown) say('Не удалось обновить список с сервера. Проверьте подключение и откройте окно снова.');
+        })
+        .finally(() => isShown && setReading(false));
+    readBlockedContacts().then(show).then(refresh, refresh);
+    const unwatch = watchNetworkReturn(refresh);
     return () => {
       isShown = false;
+      unwatch();
     };
   }, [say]);
 
