@@ -93,6 +93,9 @@ browserTest('somebody asks where, and others put a finger on it', async stage =>
   await button(boris, 'Написать комментарий…').click();
   await boris.getByRole('textbox', { name: 'Комментарий…' }).fill('Wait, let me look ag');
 
+  // What she hasn't seen yet would be shown before the result.
+  await anna.getByText('Blue it is').waitFor();
+  await unread.waitFor({ state: 'detached' });
   await button(anna, '✓ Выбрать и завершить обсуждение').click();
   await button(anna, '✓ Завершить').click();
   await anna.getByText('Выбрана точка №1').waitFor();
