@@ -29,15 +29,17 @@ type ParticipantsProps = {
 /** The two who open a letter: where they are, and whether they are ready. */
 export function Participants({ peer, name, room, isOwnReady, isPeerReady }: ParticipantsProps) {
   useLanguage();
+  // Whoever has no connection doesn't know where the other one is.
+  const { self, peer: other }: Partial<JointRoomStatus> = room.self === 'away' ? {} : room;
   return (
     <View testID="together-readiness" style={styles.both}>
-      <Person name={t('Вы')} place={room.self} isReady={isOwnReady} />
-      <Person name={name} peer={peer} place={room.peer} isReady={isPeerReady} />
+      <Person name={t('Вы')} place={self} isReady={isOwnReady} />
+      <Person name={name} peer={peer} place={other} isReady={isPeerReady} />
     </View>
   );
 }
 
-type PersonProps = { name: string; peer?: string; place: keyof typeof places; isReady: boolean };
+type PersonProps = { name: string; peer?: string; place: keyof typeof places | undefined; isReady: boolean };
 
 function Person({ name, peer, place, isReady }: PersonProps) {
   useLanguage();
@@ -45,7 +47,6 @@ function Person({ name, peer, place, isReady }: PersonProps) {
   const style = jointStyle(id);
   const { paper, edge, ink, muted } = jointDesigns[style];
   const contact = useContact(peer ?? '');
-  const { label, colour } = places[place];
   const width = usePageWidth() - 2 * PAGE_MARGIN - 2 * PADDING;
   const portrait = style === 'j1' ? 48 : 34;
   const fontSize = nameSize(name, (1 - BADGE_SHARE) * width - portrait - 2 * GAP, 16);
@@ -61,12 +62,14 @@ function Person({ name, peer, place, isReady }: PersonProps) {
         <SectionText matchIos numberOfLines={2} style={[styles.name, { color: ink, fontSize }]}>
           {name}
         </SectionText>
-        <View testID={`together-${peer ? 'peer' : 'self'}-presence`} style={styles.place}>
-          <View style={[styles.dot, { backgroundColor: colour }]} />
-          <SectionText matchIos style={[styles.label, { color: muted }]}>
-            {t(label)}
-          </SectionText>
-        </View>
+        {place && (
+          <View testID={`together-${peer ? 'peer' : 'self'}-presence`} style={styles.place}>
+            <View style={[styles.dot, { backgroundColor: places[place].colour }]} />
+            <SectionText matchIos style={[styles.label, { color: muted }]}>
+              {t(places[place].label)}
+            </SectionText>
+          </View>
+        )}
       </View>
       <View accessibilityLiveRegion="polite" style={[styles.badge, { backgroundColor: badge.ground }]}>
         <SectionText matchIos style={[styles.label, { color: badge.ink }]}>
