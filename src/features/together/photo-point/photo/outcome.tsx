@@ -5,6 +5,8 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { useWindowSize } from '@/platform/window-frame';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { SAVED } from '../../shared/use-held-up';
+import { PhotoPointNote } from '../draft/notices';
 import { type PhotoPointTheme, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
 import { PhotoPointAction, Tick } from '../look/controls';
 import { StretchedArt } from '../look/texture';
@@ -17,6 +19,8 @@ type PhotoPointOutcomeProps = {
   /** Draws the place in this size. */
   thumbnail: (size: { width: number; height: number }) => ReactNode;
   disabled: boolean;
+  /** The others don't know of it yet. */
+  isHeldUp: boolean;
   onForward: () => void;
 };
 
@@ -34,7 +38,8 @@ export const outcomeTitle = (theme: PhotoPointTheme) =>
   t(theme === 'workshop' ? 'Решение автора' : 'Обсуждение завершено');
 
 /** What the author of a question sees of it in the end: the place that they chose. */
-export function PhotoPointOutcome({ number, description, thumbnail, disabled, onForward }: PhotoPointOutcomeProps) {
+export function PhotoPointOutcome(props: PhotoPointOutcomeProps) {
+  const { number, description, thumbnail, disabled, isHeldUp, onForward } = props;
   useLanguage();
   const { id, ink, muted, paper, line, radius } = usePhotoPointStyle();
   const look = looks[id];
@@ -72,6 +77,7 @@ export function PhotoPointOutcome({ number, description, thumbnail, disabled, on
           </SectionText>
         )}
       </View>
+      {isHeldUp && <PhotoPointNote text={SAVED} />}
       <PhotoPointAction
         label={t('Переслать только фото')}
         icon={id === 'lightbox' || id === 'field' ? 'send' : 'gallery'}

@@ -9,6 +9,7 @@ import { photoPointCardAuthor } from '@/model/activities/photo-point/thread-reco
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
+import { useHeldUp } from '../../shared/use-held-up';
 import { PhotoPointError, PhotoPointNote } from '../draft/notices';
 import { type PhotoPointTheme, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
 import { PhotoPointAction } from '../look/controls';
@@ -98,6 +99,7 @@ type OutcomeProps = { control: ThreadControl; onForward: (entry: ToolEntry) => v
 
 function Outcome({ control, onForward, onClose }: OutcomeProps) {
   const { chat, thread, question, isBusy, enlarge } = control;
+  const isHeldUp = useHeldUp(chat, thread.finished ? [thread.finished] : []);
   const point = question?.point ?? { x: 0.5, y: 0.5 };
   const photo = photoAt(thread, point);
   return (
@@ -105,6 +107,7 @@ function Outcome({ control, onForward, onClose }: OutcomeProps) {
       number={question?.number}
       description={question ? photoPointEntryQuestion(question.entry).text : ''}
       disabled={isBusy}
+      isHeldUp={isHeldUp}
       onForward={() => onForward(photo ?? thread.root)}
       thumbnail={size =>
         photo && (
