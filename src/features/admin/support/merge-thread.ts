@@ -16,8 +16,10 @@ export function mergeThread(
   const known = new Map(held.items.map(item => [item.seq, item]));
   // More has come than a page holds: between the two there are messages that nobody would ever see.
   if (!isOlder && reply.nextBefore !== undefined && !reply.items.some(({ seq }) => known.has(seq))) return reply;
+  // The newest page has all since its first message, and the only one has everything: what is missing there was taken back.
+  const kept = held.items.filter(({ seq }) => isOlder || (reply.nextBefore !== undefined && seq < reply.items[0]!.seq));
   const news = reply.items.map(item => sameOr(known.get(item.seq), item));
-  const items = mergePages(held.items, news, ({ seq }) => seq).sort((one, other) => one.seq - other.seq);
+  const items = mergePages(kept, news, ({ seq }) => seq).sort((one, other) => one.seq - other.seq);
   const { lastIncoming } = isOlder ? held : reply;
   const { nextBefore } = isOlder ? reply : held;
   const isSame =

@@ -94,6 +94,11 @@ test('older pages and polls complete the talk, and a poll without news changes n
   expect(shown()).toEqual([1, 2, 3, 6]);
   expect(mailbox.current().thread!.items[2]).toBe(thread!.items[2]);
 
+  // Its author takes one back.
+  talks.get(anna)!.splice(2, 1);
+  await mailbox.poll();
+  expect(shown()).toEqual([1, 2, 6]);
+
   // The app was away for so long that a page isn't enough.
   talks.get(anna)!.push(request(7), request(8), request(9));
   await mailbox.poll();
