@@ -37,8 +37,12 @@ function deliverInboxEnvelope(
     // While somebody waits, the next message comes before the server has heard of this one. Otherwise the phone may sleep.
     // A long one isn't left there for the next reading: on a slow network that would take twice the time.
     const fastAck = wake !== undefined || (messagePresenceVisible() && envelope.ciphertext.length <= LONG);
-    const deliver = () => dialog.conversation.deliver(envelope, { deferAck, fastAck });
+    let isDone = false;
+    const deliver = async () => {
+      isDone = await dialog.conversation.deliver(envelope, { deferAck, fastAck });
+    };
     await (wake ? hub.messagePush.deliver(wake, envelope, isKnown(dialog, envelope), deliver) : deliver());
+    if (!isDone) return;
     const isAcknowledged = !dialog.conversation.foregroundDeliveryAcks.has(id);
     hub.knownEnvelopes.settle(envelope, isAcknowledged ? 0 : ACKNOWLEDGING_MS);
   });

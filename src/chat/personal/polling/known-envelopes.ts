@@ -1,19 +1,22 @@
 import type { InboxEnvelope } from '../transport/deliver';
-import { charactersOf, envelopeKey, type Inbox } from './inbox-read';
+import { envelopeKey, type Inbox } from './inbox-read';
 
 /** Where the server tells of news, an envelope that has come before is fetched again after so long, and a character of it. */
 const REPEATED_MS = { envelope: 2000, character: 0.1 };
+
+const pauseOf = ({ ciphertext }: InboxEnvelope) => REPEATED_MS.envelope + ciphertext.length * REPEATED_MS.character;
 
 /** What has come from the inbox before. Some of it comes with every reply until it is taken in. */
 export class KnownEnvelopes {
   private offers: ReadonlySet<string> = new Set();
   /** From when on an inbox no longer holds the envelopes that were dealt with last. */
   private readonly settled = new Map<string, number>();
-  private repeatsPause = 0;
+  /** What has come again and is still to be dealt with, and for how long each puts off the next reading. */
+  private repeats = new Map<string, number>();
 
   /** For so long the inbox isn't read again by itself: what can't be taken in would come for nothing. */
   get pause(): number {
-    return this.repeatsPause;
+    return [...this.repeats.values()].reduce((sum, pause) => sum + pause, 0);
   }
 
   /**
@@ -29,13 +32,19 @@ export class KnownEnvelopes {
     const { offers } = this;
     const repeated = envelopes.filter(envelope => offers.has(envelopeKey(envelope)));
     this.offers = new Set([...(isMoreWaiting ? offers : []), ...envelopes.map(envelopeKey)]);
-    this.repeatsPause = repeated.length * REPEATED_MS.envelope + charactersOf(repeated) * REPEATED_MS.character;
+    this.repeats = new Map(
+      repeated
+        .map(envelope => [envelopeKey(envelope), pauseOf(envelope)] as const)
+        .filter(([key]) => !this.settled.has(key)),
+    );
     return repeated;
   }
 
   /** The envelope was dealt with. The server has heard of that in `wait` milliseconds. */
   settle(envelope: InboxEnvelope, wait = 0): void {
-    this.settled.set(envelopeKey(envelope), performance.now() + wait);
+    const key = envelopeKey(envelope);
+    this.settled.set(key, performance.now() + wait);
+    this.repeats.delete(key);
   }
 
   /** An inbox that was asked for before the server heard of a delivery still has the envelope. */

@@ -105,6 +105,33 @@ test('something large that no device can read is not fetched every few seconds, 
   await vi.waitFor(() => expect(boris.texts(hub)).toEqual(['Hello']), 3000);
 });
 
+test('what has to wait for another message is looked for again soon, however much came with it', async () => {
+  const { hub, friends } = await connectedHub(['Boris']);
+  const boris = friends[0]!;
+  await hub.start();
+  await settled(hub);
+  let goOn = () => {};
+  const isBusy = new Promise<void>(resolve => {
+    goOn = resolve;
+  });
+  const { deliver } = Conversation.prototype;
+  vi.spyOn(Conversation.prototype, 'deliver').mockImplementation(async function (this: Conversation, ...given) {
+    await isBusy;
+    return deliver.apply(this, given);
+  });
+  for (let count = 0; count < 20; count++) await boris.write('Hello');
+  await boris.send('reaction', { messageId: randomHex(32), author: boris.key, emoji: '👍' });
+  for (let count = 0; count < 2; count++) {
+    hub.inboxAt = 0;
+    await hub.poll();
+  }
+  goOn();
+  await vi.waitFor(() => {
+    hub.inboxAt = Date.now() - 10_000;
+    expect([boris.texts(hub).length, hub.inboxDue()]).toEqual([20, true]);
+  }, 3000);
+});
+
 test('a hundred messages that no device can take hide nothing of what the same person writes next', async () => {
   const { hub, friends } = await connectedHub(['Boris']);
   const boris = friends[0]!;
@@ -129,7 +156,7 @@ test('on a network that is too slow for all that waits texts come first, and an 
   await friends[0]!.write('Hello');
   await vi.waitFor(() => expect(friends[0]!.texts(hub)).toEqual(['Hello']), 9000);
   await vi.waitFor(() => expect(endless).toHaveBeenCalledTimes(2), 3000);
-  const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue();
+  const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue(true);
   const call = { type: 'offer', sdp: SOUND, session: randomHex(32), voice: true };
   const id = await friends[0]!.send('offer', call, 'signal');
   await vi.waitFor(() => expect(deliver.mock.calls[0]?.[0]).toMatchObject({ id }), 3000);
@@ -158,7 +185,7 @@ test('messages come while the server is still asked who is there, and signals af
   await boris.write('Are you there?');
   await vi.waitFor(() => expect(boris.texts(hub)).toEqual(['Are you there?']));
 
-  const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue();
+  const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue(true);
   const id = await boris.send('ringing', { session: randomHex(32) }, 'signal');
   await new Promise(resolve => setTimeout(resolve, 200));
   expect(deliver).not.toHaveBeenCalled();
@@ -186,7 +213,7 @@ test('a call rings without waiting until a slow network has brought what came af
   const boris = friends[0]!;
   await hub.start();
   await settled(hub);
-  const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue();
+  const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue(true);
   const answer = holdPresence();
   const inbox = vi.spyOn(ServerClient.prototype, 'inbox');
   hub.wake();
@@ -208,7 +235,7 @@ test('during a call the next signals are read before the poll that runs has ende
   await hub.start();
   await settled(hub);
   boris.dialog(hub).conversation.hooks.call({ phase: 'active', session: randomHex(32), voice: true });
-  const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue();
+  const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue(true);
   const answer = holdPresence();
   void hub.poll();
   const inbox = vi.spyOn(ServerClient.prototype, 'inbox');
@@ -230,7 +257,7 @@ test('during a call a slow network brings signals while others keep coming', asy
   await settled(hub);
   boris.dialog(hub).conversation.hooks.call({ phase: 'active', session: randomHex(32), voice: true });
   const delivered = new Set<string>();
-  vi.spyOn(Conversation.prototype, 'deliver').mockImplementation(async ({ id }) => void delivered.add(id));
+  vi.spyOn(Conversation.prototype, 'deliver').mockImplementation(async ({ id }) => !!delivered.add(id));
   const answer = holdPresence();
   const questions = vi.mocked(ServerClient.prototype.presence);
   const { now } = Date;

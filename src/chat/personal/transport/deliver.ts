@@ -28,22 +28,22 @@ const LONGEST_SHORT_CIPHERTEXT = 32_768;
 const MOST_FAST_ACKS = 4;
 
 export const deliverOperations = {
-  /** Takes an envelope of the peer in, and tells the server. One that fails stays there and comes again. */
+  /** Takes an envelope of the peer in, and tells the server. One that fails, or has to wait, stays there and comes again. */
   async deliver(
     this: Conversation,
     envelope: InboxEnvelope,
     { deferAck, fastAck = false }: DeliveryOptions = {},
-  ): Promise<void> {
+  ): Promise<boolean> {
     const { sender, id, kind } = envelope;
     const isMessage = kind === 'message';
     const { calls, server, foregroundDeliveryAcks } = this;
     const { epoch } = calls;
     const isReceivable = () => !this.closed && (!isMessage || this.hooks.canReceiveMessage());
-    if (sender !== this.peer || !isReceivable() || foregroundDeliveryAcks.has(id)) return;
+    if (sender !== this.peer || !isReceivable() || foregroundDeliveryAcks.has(id)) return false;
     const scope = { kind: 'peer', peer: sender } as const;
     const isOrdinary = !isMessage || (await passesFence(assertLegacyReception(this.identity.publicKey, scope)));
     const packet = await openEnvelope(this, envelope);
-    if (!isReceivable()) return;
+    if (!isReceivable()) return false;
     this.assertOpen();
     // What the two say in a group is sealed with the same key.
     const isOfGroup = packet.data.groupId !== undefined;
@@ -55,15 +55,16 @@ export const deliverOperations = {
 
     const isFast = fastAck && server && isShownAtOnce(packet) && foregroundDeliveryAcks.size < MOST_FAST_ACKS;
     const isDone = await this.receive(packet, { skipChatReceipt: isFast, fencePassed: isMessage, envelope });
-    if (!isDone || !isReceivable()) return;
+    if (!isDone || !isReceivable()) return false;
     const isCurrent = () => !this.closed && this.server === server;
     if (isFast) {
       void confirmBehind(this, packet, server, () => isCurrent() && calls.epoch === epoch && isReceivable());
-      return;
+      return true;
     }
     if (isMessage || isCallToRemember(packet)) await this.hooks.processed(id);
-    if (calls.epoch === epoch && isTakenCandidate(calls, packet) && isCurrent() && deferAck?.(isCurrent)) return;
+    if (calls.epoch === epoch && isTakenCandidate(calls, packet) && isCurrent() && deferAck?.(isCurrent)) return true;
     if (isReceivable()) await this.server?.ack(sender, id);
+    return true;
   },
 };
 
