@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { requestTogetherChat } from '@/chat/chat-requests';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
+import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolEntry } from '@/model/activities/packet-text';
@@ -18,10 +19,15 @@ import { loadSharedRoom } from './load-room';
 import { TogetherSketchSurface } from './sketch-page';
 import { useTogetherSharedCard } from './use-shared-card';
 
-type SharedDiscussionProps = { entry: ToolEntry; onClose: () => void };
+type SharedDiscussionProps = {
+  entry: ToolEntry;
+  /** Where the card stands. */
+  cardChat: OpenChat | undefined;
+  onClose: () => void;
+};
 
 /** Opens what a shared card leads to, once it has come to this device. */
-export function TogetherSharedDiscussion({ entry, onClose }: SharedDiscussionProps) {
+export function TogetherSharedDiscussion({ entry, cardChat, onClose }: SharedDiscussionProps) {
   const { card, group, chat, discussion, isLoading, nameOf, members } = useTogetherSharedCard(entry);
   if (!card) return null;
   if (!group || !chat || !discussion) return <WaitingPage card={card} isLoading={isLoading} onClose={onClose} />;
@@ -29,6 +35,7 @@ export function TogetherSharedDiscussion({ entry, onClose }: SharedDiscussionPro
     <OpenDiscussion
       card={card}
       chat={chat}
+      wordsTo={cardChat}
       name={companyOf(members, chat.publicKey)}
       people={members}
       nameOf={nameOf}
@@ -77,6 +84,7 @@ function WaitingPage({ card, isLoading, onClose }: WaitingPageProps) {
 type OpenDiscussionProps = {
   card: TogetherSharedCardRecord;
   chat: GroupConversation;
+  wordsTo: OpenChat | undefined;
   name: string;
   people: readonly ToolPerson[];
   nameOf: (publicKey: string) => string;

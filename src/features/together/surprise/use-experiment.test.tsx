@@ -48,7 +48,7 @@ function openEvent(begun: boolean) {
     sent.push(text);
     return say(anna, text, options);
   };
-  const { result, rerender } = renderHook(
+  const { result, rerender, unmount } = renderHook(
     people => {
       const { isBusy, run } = useTask();
       return useExperiment({ tool: 'surprise', chat, room: 'Lake', people, index, root, send, isBusy, run });
@@ -59,7 +59,7 @@ function openEvent(begun: boolean) {
     index = buildExperimentIndex([...entries], people);
     rerender(people);
   };
-  return { result, index, entries, say, sent, rerender, catchUp };
+  return { result, index, entries, say, sent, rerender, unmount, catchUp };
 }
 
 test('a task that somebody has just taken says so, and another one is taken once', async () => {
@@ -83,8 +83,8 @@ test('a task that somebody has just taken says so, and another one is taken once
   expect(result.current.isBlocked).toBe(false);
 });
 
-test('a task that is being written when the last one is taken waits in the chat', () => {
-  const { result, entries, say, catchUp } = openEvent(true);
+test('a task that is being written when the last one is taken, or when somebody leaves, waits in the chat', () => {
+  const { result, entries, say, catchUp, unmount } = openEvent(true);
   act(() => result.current.setInput('Music'));
   for (const task of [0, 1]) {
     const [thread] = buildExperimentIndex(entries, people).threads.values();
@@ -93,7 +93,9 @@ test('a task that is being written when the last one is taken waits in the chat'
   }
   catchUp();
   expect(result.current).toMatchObject({ input: '', error: 'Ваши слова ждут в поле сообщения чата.' });
-  expect(composerDrafts.takeWords({ owner: anna, target: `personal:${boris}` })).toEqual(['Music']);
+  act(() => result.current.setInput('Games'));
+  unmount();
+  expect(composerDrafts.takeWords({ owner: anna, target: `personal:${boris}` })).toEqual(['Music', 'Games']);
 });
 
 test('two presses begin one event', async () => {

@@ -129,6 +129,7 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
     setInput('');
     say('Ваши слова ждут в поле сообщения чата.');
   });
+  useEffect(() => leaveInput, [leaveInput]);
   // Nobody adds a task any more, also not one that is just being written.
   useEffect(() => {
     if (isOver) leaveInput();

@@ -119,14 +119,16 @@ test('what somebody decides about stays the same while others ask more', () => {
   expect(result.current.question?.entry).toBe(root);
 });
 
-test('what somebody is writing when the talk ends waits in the message field of the chat', () => {
+test('what somebody is writing when the talk ends, or when they leave, waits in a message field', () => {
   const chat = createPhotoChat();
   const root = chat.root(anna);
   const target = `personal:${anna}` as const;
-  const messageOf = () => ({ ...root.message, deleted: true });
+  // The room of a card has no field of its own.
+  const room = { publicKey: boris } as OpenChat;
+  const wordsTo = { target } as OpenChat;
   const { result, rerender, unmount } = renderHook(() => {
     const [thread] = photoPointPresentation(chat.entries).roots.values();
-    return useThread({ chat: { publicKey: boris, target, messageOf } as unknown as OpenChat, thread: thread! });
+    return useThread({ chat: room, wordsTo, thread: thread! });
   });
   act(() => result.current.write('That one is poisonous'));
   act(() => result.current.ask('agree'));
@@ -136,7 +138,6 @@ test('what somebody is writing when the talk ends waits in the message field of 
   expect(result.current).toMatchObject({ text: '', comment: '', hasLeftWords: true });
   expect(composerDrafts.takeWords({ owner: boris, target })).toEqual(['That one is poisonous\nBut the left one']);
 
-  // Its author has deleted the photo.
   act(() => result.current.write('Why?'));
   unmount();
   expect(composerDrafts.takeWords({ owner: boris, target })).toEqual(['Why?']);

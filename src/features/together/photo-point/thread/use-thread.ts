@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import type { PhotoPoint } from '@/core/formats/photo-point';
 import { photoPointQuestionText } from '@/core/formats/photo-point';
-import { entryKey, entryRef } from '@/model/activities/packet-text';
+import { entryKey } from '@/model/activities/packet-text';
 import { photoPointDiscussion } from '@/model/activities/photo-point/presentation';
 import {
   type PhotoPointQuestionRecord,
@@ -58,6 +58,8 @@ type ThreadState = {
 
 export type ThreadProps = {
   chat: OpenChat;
+  /** The chat whose message field takes what the user was writing, where `chat` has none. */
+  wordsTo?: OpenChat | undefined;
   thread: PhotoPointThread;
   /** The key of the question to open at. */
   initialQuestion?: string | undefined;
@@ -80,7 +82,7 @@ export const commentText = ({ action, entry: { message } }: PhotoPointResponse) 
   action ? message.text.slice(message.text.indexOf('\n') + 1) : message.text;
 
 /** One photo with what people say about it, and what the user does there. */
-export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
+export function useThread({ chat, wordsTo = chat, thread, initialQuestion }: ThreadProps) {
   const { questions, removedQuestions, comparison } = thread;
   const own = chat.publicKey;
   const rights = photoRights(thread, own);
@@ -142,14 +144,11 @@ export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
     // What is being sent has arrived with the agreement that ends the talk.
     const words = [text.trim(), !isBusy && comment.trim()].filter(Boolean).join('\n');
     if (!words) return;
-    composerDrafts.leaveWords({ owner: own, target: chat.target }, words);
+    composerDrafts.leaveWords({ owner: own, target: wordsTo.target }, words);
     change({ text: '', comment: '', hasLeftWords: true });
   });
-  // With its photo the whole window goes.
-  const leaveWithPhoto = useSteadyHandler(() => {
-    if (text + comment !== '' && chat.messageOf(entryRef(thread.root))?.deleted) leaveWords();
-  });
-  useEffect(() => leaveWithPhoto, [leaveWithPhoto]);
+  // The window is closed, or goes with its photo.
+  useEffect(() => leaveWords, [leaveWords]);
   const isGone = !!state.selected && !questions.some(each => keyOf(each) === state.selected);
   const wasRemoved = removedQuestions.some(each => keyOf(each) === state.selected);
   const settled = questions.find(each => keyOf(each) === settledKey);
