@@ -1,11 +1,11 @@
-import { memo, type ReactNode, useEffect, useState } from 'react';
+import { memo, type ReactNode, useEffect, useReducer, useState } from 'react';
 import { type GestureResponderEvent, Image, type LayoutRectangle, Pressable, StyleSheet, View } from 'react-native';
+import { watchNetworkReturn } from '@/chat/network-return';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Place } from '@/model/messages/place-text';
 import { MAP_SITES } from '@/net/deployment';
 import { chooseWebLink } from '@/screens/message/links/open-web-link';
-import { useHub } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -40,10 +40,10 @@ export const LocationMap = memo(
     const [zoom, setZoom] = useState(FIRST_ZOOM);
     const [hasFailed, setFailed] = useState(false);
     // A map that lacks pictures is drawn anew once there is a network.
-    const [attempt, setAttempt] = useState(0);
-    const isOnline = useHub(hub => hub?.server === 'online');
-    const loadAgain = useSteadyHandler(() => hasFailed && setAttempt(attempt + 1));
-    useEffect(() => void (isOnline && loadAgain()), [isOnline, loadAgain]);
+    const [attempt, loadAgain] = useReducer((count: number) => count + 1, 0);
+    useEffect(() => {
+      if (hasFailed) return watchNetworkReturn(loadAgain);
+    }, [hasFailed]);
     const shown = { centre: moved ?? point, zoom };
     const show = (next: MapView) => {
       setMoved(next.centre);
