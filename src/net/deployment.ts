@@ -13,6 +13,10 @@ const released = {
 export const RIVU_IP_ORIGIN: string = localServer ?? released.ipOrigin;
 export const RIVU_DOMAIN_ORIGIN: string = localServer ?? released.domainOrigin;
 export const RIVU_ACCOUNT_ORIGIN: string = RIVU_IP_ORIGIN;
+/** Under which addresses profiles may know that server: one that comes to a browser from a phone names those of the phone. */
+export const RIVU_LOGICAL_ORIGINS: readonly string[] = [
+  ...new Set([RIVU_IP_ORIGIN, RIVU_DOMAIN_ORIGIN, released.ipOrigin, released.domainOrigin]),
+];
 
 /** Where requests for both addresses really go, once this origin has proved to be the server of the expected id. */
 export const RIVU_SERVICE_API_ORIGIN: string = localServer ?? released.serviceOrigin;

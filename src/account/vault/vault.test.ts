@@ -66,17 +66,18 @@ test('a vault that the server would refuse is not sealed', async () => {
   await expect(seal('x'.repeat(65_002 - 16), owner)).rejects.toThrow('Список слишком большой');
 });
 
-test('what was sealed under one address of the server opens when the other is asked', async () => {
-  const origins = ['https://192.0.2.1', 'https://rivu.test'];
+test('what was sealed under one address of the server opens when another is asked', async () => {
+  const origins = ['https://192.0.2.1', 'https://rivu.test', 'https://page.test'];
   const openAt = (right: string) => async (origin: string) => {
     if (origin !== right) throw new Error(`not at ${origin}`);
     return 'open';
   };
-  const [ip, domain] = origins as [string, string];
+  const [ip, domain, page] = origins as [string, string, string];
   for (const [asked, right] of [
     [ip, ip],
     [ip, domain],
     [domain, ip],
+    [page, domain],
   ] as const) {
     expect(await openAccountVault(asked, openAt(right), origins)).toEqual({ origin: right, value: 'open' });
   }

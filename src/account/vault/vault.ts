@@ -12,7 +12,7 @@ import { listLastingContacts } from '@/model/contacts/contact-list';
 import { type Contact, checkContacts } from '@/model/contacts/contact-record';
 import { accountCryptoModule } from '@/native/account-crypto-module';
 import { deviceTokenKey } from '@/net/api/access/device-token';
-import { RIVU_LOGICAL_ORIGINS } from '@/net/route/service-endpoints';
+import { RIVU_LOGICAL_ORIGINS } from '@/net/deployment';
 import { keyValueStore } from '@/platform/key-value-store';
 import { type AccountRecord, accountEntry, readAccount, readDeviceToken, type SealedVault } from './account-record';
 
@@ -155,19 +155,22 @@ export function localValues(vault: AccountVault, record: AccountRecord): Profile
   ];
 }
 
-/** Opens what was sealed under one of the server's two addresses, whichever it was. */
+/** Opens what was sealed under one of the server's addresses, whichever it was. */
 export async function openAccountVault<Value>(
   origin: string,
   open: (origin: string) => Promise<Value>,
   origins: readonly string[] = RIVU_LOGICAL_ORIGINS,
 ): Promise<{ origin: string; value: Value }> {
-  try {
-    return { origin, value: await open(origin) };
-  } catch (failure) {
-    const other = origins.find(known => known !== origin);
-    if (!origins.includes(origin) || other === undefined) throw failure;
-    return { origin: other, value: await open(other) };
+  const others = origins.includes(origin) ? origins.filter(known => known !== origin) : [];
+  let failure: unknown;
+  for (const known of [origin, ...others]) {
+    try {
+      return { origin: known, value: await open(known) };
+    } catch (error) {
+      failure = error;
+    }
   }
+  throw failure;
 }
 
 export function checkInvitationProgress(list: unknown): string[] {

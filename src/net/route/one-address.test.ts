@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { RIVU_IP_ORIGIN } from '../deployment';
+import { RIVU_IP_ORIGIN, RIVU_LOGICAL_ORIGINS } from '../deployment';
 import { createServerRoute } from './server-route';
 
 test('a server with one address is looked for once, by all who wait for it together', async () => {
@@ -10,4 +10,14 @@ test('a server with one address is looked for once, by all who wait for it toget
   fetch.mockClear();
   await Promise.all([request(), request()]);
   expect(fetch.mock.calls).toEqual([[`${RIVU_IP_ORIGIN}/health`, expect.anything()]]);
+});
+
+test('a profile that comes from a phone finds the server at its one address', async () => {
+  const fetch = vi.fn(async (_url: string) => new Response('{}'));
+  const route = createServerRoute({ fetch });
+  const known = RIVU_LOGICAL_ORIGINS.at(-1)!;
+  expect(known).not.toBe(RIVU_IP_ORIGIN);
+  await route.request(`${known}/api/inbox`);
+  expect(fetch.mock.calls.map(([url]) => url)).toEqual([`${RIVU_IP_ORIGIN}/api/inbox`]);
+  expect(route.turnHosts(known)).toEqual([new URL(RIVU_IP_ORIGIN).hostname]);
 });

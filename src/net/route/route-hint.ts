@@ -2,7 +2,7 @@ import { parseJson } from '@/basics/json';
 import { isExactRecord, isIntegerWithin, isOneOf, isTextWithin } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { keyValueStore } from '@/platform/key-value-store';
-import { RIVU_LOGICAL_ORIGINS } from './service-endpoints';
+import { RIVU_LOGICAL_ORIGINS } from '../deployment';
 
 /** Which address of the server answered last: after a start it is probed without delay. */
 export type ServerRouteHint = { v: 1; origin: string; savedAt: number };

@@ -2,7 +2,7 @@ import { raceAbort, throwIfAborted } from '@/basics/abort';
 import { isIntegerWithin } from '@/basics/record-checks';
 import { resultWithin } from '@/basics/settles-within';
 import { type Fetch, plainFetch } from '@/platform/http';
-import { RIVU_DOMAIN_ORIGIN, RIVU_IP_ORIGIN } from '../deployment';
+import { RIVU_DOMAIN_ORIGIN, RIVU_IP_ORIGIN, RIVU_LOGICAL_ORIGINS } from '../deployment';
 import { REQUEST_ABORTED } from './control-read';
 import { type Candidate, probeHealth, selectOrigin } from './origin-selection';
 import { fetchServerControl } from './platform-fetches';
@@ -20,6 +20,8 @@ const IP: Candidate = { origin: RIVU_IP_ORIGIN, timeout: DIRECT_PROBE_MS };
 const DOMAIN: Candidate = { origin: RIVU_DOMAIN_ORIGIN, timeout: DOMAIN_PROBE_MS };
 /** As in a browser. */
 const IS_ONE_ADDRESS = RIVU_IP_ORIGIN === RIVU_DOMAIN_ORIGIN;
+/** What is asked of these goes to the address that is chosen. */
+const ROUTED = IS_ONE_ADDRESS ? RIVU_LOGICAL_ORIGINS : [RIVU_IP_ORIGIN];
 
 /** What a route works with. Whatever is missing it does without. */
 export type RouteMeans = {
@@ -83,7 +85,7 @@ export function createServerRoute({
   }
 
   function retire(origin: string, failedOrigin: string, known: number): void {
-    if (origin !== RIVU_IP_ORIGIN || failedOrigin !== chosen || known !== generation) return;
+    if (!ROUTED.includes(origin) || failedOrigin !== chosen || known !== generation) return;
     avoided = chosen;
     chosen = undefined;
     lastHint = undefined;
@@ -109,7 +111,7 @@ export function createServerRoute({
   /** At once where the origin is known already. */
   function resolveOrigin(origin: string): string | Promise<string> {
     if (direct.active(origin)) return direct.origin(origin);
-    if (origin !== RIVU_IP_ORIGIN) return origin;
+    if (!ROUTED.includes(origin)) return origin;
     return chosen ?? choose();
   }
 
@@ -153,12 +155,13 @@ export function createServerRoute({
     serviceRoutesEnabled: direct.active,
     verifiedServiceOrigin: direct.verifiedOrigin,
     serviceIdentityHeaders: direct.identityHeaders,
-    turnHosts: direct.turnHosts,
+    turnHosts: (origin: string) =>
+      direct.turnHosts(IS_ONE_ADDRESS && ROUTED.includes(origin) ? RIVU_IP_ORIGIN : origin),
   };
 }
 
 function isRouted({ origin, username, password }: URL): boolean {
-  return origin === RIVU_IP_ORIGIN && !username && !password;
+  return ROUTED.includes(origin) && !username && !password;
 }
 
 function withOrigin(origin: string, { pathname, search, hash }: URL): string {

@@ -1,7 +1,6 @@
 import { isOneOf, isRecord } from '@/basics/record-checks';
 import {
-  RIVU_DOMAIN_ORIGIN,
-  RIVU_IP_ORIGIN,
+  RIVU_LOGICAL_ORIGINS,
   RIVU_SERVICE_API_ORIGIN,
   RIVU_SERVICE_TURN_HOST,
   SERVICE_ENDPOINT_BUILD_CONFIG,
@@ -17,8 +16,6 @@ export type ServiceEndpoints = {
   readonly turnHosts: readonly string[];
   readonly expectedServerId: string;
 };
-
-export const RIVU_LOGICAL_ORIGINS: readonly string[] = Object.freeze([RIVU_IP_ORIGIN, RIVU_DOMAIN_ORIGIN]);
 
 const SERVER_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/;
 

@@ -1,6 +1,5 @@
 import { isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
-import { RIVU_SERVICE_TURN_HOST } from '@/net/deployment';
-import { RIVU_LOGICAL_ORIGINS } from '@/net/route/service-endpoints';
+import { RIVU_LOGICAL_ORIGINS, RIVU_SERVICE_TURN_HOST } from '@/net/deployment';
 
 /** A relay for calls, with access for a limited time. */
 export type TurnServer = { urls: string[]; username: string; credential: string };

@@ -13,7 +13,7 @@ import { t } from '@/core/i18n/language';
 import { loadAccess, prepareAccess } from '@/net/api/access/access-client';
 import { parseInvitation } from '@/net/api/access/invitation';
 import { parseAccessLink, type ServerAccess } from '@/net/api/access/server-access';
-import { RIVU_LOGICAL_ORIGINS } from '@/net/route/service-endpoints';
+import { RIVU_LOGICAL_ORIGINS } from '@/net/deployment';
 import { clipboard } from '@/platform/clipboard';
 import { shareSheet } from '@/platform/share-sheet';
 import type { ConnectScreenProps } from '@/screens/shell/screen-properties';

@@ -1,7 +1,6 @@
 import { nativeServerOrigin } from '@/account/service/origin';
 import { t } from '@/core/i18n/language';
-import { RIVU_DOMAIN_ORIGIN } from '@/net/deployment';
-import { RIVU_LOGICAL_ORIGINS } from '@/net/route/service-endpoints';
+import { RIVU_DOMAIN_ORIGIN, RIVU_LOGICAL_ORIGINS } from '@/net/deployment';
 import { shareSheet } from '@/platform/share-sheet';
 
 export { nativeServerOrigin as invitationOrigin } from '@/account/service/origin';
