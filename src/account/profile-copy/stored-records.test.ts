@@ -17,6 +17,7 @@ const OF_EACH_DEVICE = [
   'roda.native-closed-profile.v1',
   'roda.native-draft-archive.v1',
   'rivu.entry-protection.v1',
+  'rivu.media-quality.v1',
   'rivu.server-offset.v1',
   'rivu.transport-route-hint.v1',
   // No records: names of tasks and events, a secret, the mark of a profile whose media were moved.

@@ -83,6 +83,15 @@ test('nothing stands in for settings that the server does not give', async () =>
   }
 });
 
+test('without a way to the server what it said last still serves, also in the next run', async () => {
+  await fetchMediaQualitySettings();
+  server.answer(replies({ error: 'Soon' }, 503));
+  later(3600);
+  expect(await fetchMediaQualitySettings()).toEqual(settings(4));
+  sessionChanged();
+  expect(await fetchMediaQualitySettings()).toEqual(settings(4));
+});
+
 test('a sign-out ends the wait', async () => {
   server.answer(neverAnswers);
   const waiting = fetchMediaQualitySettings();

@@ -1,11 +1,14 @@
 import { followSignals, raceAbort } from '@/basics/abort';
+import { parseJson } from '@/basics/json';
+import { isOutage } from '@/basics/outage';
 import { leaseProfile, type ProfileLease } from '@/core/crypto/profile/profile-lease';
 import { accessClient, loadAccess } from '@/net/api/access/access-client';
 import { serverOrigin } from '@/net/api/access/server-access';
 import { isSignedOut, requireSignedIn } from '@/net/api/access/session';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
-import type { MediaQualitySettings } from '@/net/api/records/media-quality';
+import { type MediaQualitySettings, parseMediaQualitySettings } from '@/net/api/records/media-quality';
+import { keyValueStore } from '@/platform/key-value-store';
 
 /** What is known of one profile at one server. */
 type Entry = {
@@ -21,13 +24,15 @@ const INVALID = 'Неверные настройки качества фото �
 const USABLE_MS = 300_000;
 const FRESH_MS = 30_000;
 const PAUSE_MS = 30_000;
+/** What a server said last to this device, also in an earlier run. */
+const LAST_KNOWN = 'rivu.media-quality.v1';
 
 /** By the signal of a session: what was learned in it goes with it. */
 const sessions = new WeakMap<AbortSignal, Map<string, Entry>>();
 
 /**
- * The quality in which the server wants photos and videos of the signed-in profile. There is no default: without an answer
- * of the last minutes nothing can be prepared. An abort ends the caller's wait, not that of others.
+ * The quality in which the server wants photos and videos of the signed-in profile. There is no default: what it said last
+ * serves for some minutes, and for as long as it can't be reached. An abort ends the caller's wait, not that of others.
  */
 export async function fetchMediaQualitySettings(signal?: AbortSignal): Promise<MediaQualitySettings> {
   requireSignedIn();
@@ -62,9 +67,16 @@ async function currentSettings(profile: ProfileLease): Promise<MediaQualitySetti
     }
   };
   const { settings } = entry;
-  if (!settings || ageOf(entry) >= USABLE_MS) return refresh(entry, profile, ask);
+  if (!settings || ageOf(entry) >= USABLE_MS) return refresh(entry, profile, ask).catch(lastKnown);
   refreshBehind(entry, profile, ask);
   return settings;
+}
+
+/** For whoever is cut off from the server: what they have just picked or taken needn't wait for it. */
+async function lastKnown(failure: unknown): Promise<MediaQualitySettings> {
+  const stored = isOutage(failure) && parseJson(await keyValueStore.getItem(LAST_KNOWN));
+  if (!stored) throw failure;
+  return parseMediaQualitySettings(stored);
 }
 
 function entryOf({ signal }: ProfileLease, owner: string, origin: string): Entry {
@@ -110,7 +122,10 @@ async function learn(entry: Entry, profile: ProfileLease, ask: Ask): Promise<Med
     if (ageOf(entry) >= USABLE_MS) throw new Error(INVALID);
     return settings;
   }
-  entry.settings = settings.revision === answer.revision ? settings : answer;
+  if (entry.settings?.revision !== answer.revision) {
+    entry.settings = answer;
+    keyValueStore.setItem(LAST_KNOWN, JSON.stringify(answer)).catch(() => {});
+  }
   entry.confirmedAt = Date.now();
   return entry.settings;
 }
