@@ -38,10 +38,10 @@ browserTest(
     await item(anna, 'Из галереи').click();
     await (await chooser).setFiles(photos);
     const media = anna.getByRole('button', { name: /^Убрать вложение из конверта/ });
-    await media.first().waitFor();
+    await media.nth(1).waitFor();
     // A small phone scrolls to what has come.
     const top = async (part: Locator) => (await part.boundingBox())!.y;
-    expect(await top(media.first())).toBeLessThan(await top(anna.getByTestId('support-mailbox-footer')));
+    expect(await top(media.last())).toBeLessThan(await top(anna.getByTestId('support-mailbox-footer')));
     await button(anna, 'Голос').click();
     const record = async () => {
       await button(anna, 'Записать голосовое сообщение').press('Space');

@@ -5,6 +5,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { MailboxDraftAsset } from '@/model/envelopes/drafts/mailbox-draft';
 import { voiceTime } from '@/screens/media/recording/voice-time';
+import { RevealedPart } from '@/ui/kit/pages/page';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { Mailbox } from '../drafts/use-support-mailbox';
 import type { EnvelopePalette } from '../look/envelope-styles';
@@ -25,16 +26,23 @@ type DraftAttachmentsProps = { mailbox: Mailbox; palette: EnvelopePalette; disab
 
 /** All that goes with the letter in a mailbox, to look at and to take away. */
 export function MailboxDraftAttachments({ mailbox, palette, disabled }: DraftAttachmentsProps) {
-  return mailbox.draft.assets.map(asset => (
-    <MailboxDraftAttachment
-      key={asset.id}
-      asset={asset}
-      palette={palette}
-      read={mailbox.read}
-      disabled={disabled}
-      onRemove={() => void mailbox.remove(asset.id)}
-    />
-  ));
+  const { assets } = mailbox.draft;
+  const [known] = useState(assets);
+  return assets.map(asset => {
+    // What has just been added may stand out of sight.
+    const Frame = known.some(({ id }) => id === asset.id) ? View : RevealedPart;
+    return (
+      <Frame key={asset.id}>
+        <MailboxDraftAttachment
+          asset={asset}
+          palette={palette}
+          read={mailbox.read}
+          disabled={disabled}
+          onRemove={() => void mailbox.remove(asset.id)}
+        />
+      </Frame>
+    );
+  });
 }
 
 const names = { audio: 'Голосовое сообщение', image: 'Картинка', video: 'Видео' } as const;

@@ -43,7 +43,8 @@ export function scrollToPart(scroll: ScrollView | null, offset: number, part: Vi
   scroll?.getNativeScrollRef()?.measureInWindow((_x, top, _width, shown) =>
     part.measureInWindow((_left, y, _wide, height) => {
       const next = serviceKeyboardOffset({ top: y - top + offset, height }, offset, shown);
-      if (next !== undefined) scroll.scrollTo({ y: next, animated: true });
+      // A window that closes meanwhile gives back the focus, which would end a glide half way.
+      if (next !== undefined) scroll.scrollTo({ y: next, animated: false });
     }),
   );
 }
