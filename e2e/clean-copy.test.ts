@@ -2,6 +2,7 @@ import { crc32, deflateSync } from 'node:zlib';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
+import { openNewGroup } from './group-steps';
 import { openChat } from './home-steps';
 import { BARE_PAGE, loadModules } from './page-modules';
 import { type PickedFile, pick, twoChats } from './picked-files';
@@ -253,13 +254,14 @@ browserTest('what is covered on a photo before it is sent reaches nobody', async
   await expect.poll(() => leftInCache(anna)).toEqual([]);
 });
 
-browserTest('of a photo in a chat a covered copy is forwarded', async ({ open }) => {
+browserTest('of a photo that somebody has sent to a common chat a covered copy is forwarded', async ({ open }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris', 'Clara'] });
+  const boris = await open('Boris', { account: true });
   const clara = await open('Clara', { account: true });
-  await openChat(anna, 'Boris');
+  await openNewGroup('Lake', anna, { Boris: boris });
   await openChat(clara, 'Anna');
-  await pick(anna, await privatePhoto(anna));
-  await anna.getByRole('button', { name: 'Отправить (1)' }).click();
+  await pick(boris, await privatePhoto(boris));
+  await boris.getByRole('button', { name: 'Отправить (1)' }).click();
   await anna.getByRole('button', { name: 'Действия с фото' }).click();
   await anna.getByRole('button', { name: 'Переслать чистую копию' }).click();
   await coverPrivate(anna);

@@ -84,8 +84,7 @@ export function useCleanCopyForward({ source, isCurrent, onReady, onError }: Cle
       void run(async signal => {
         const photo = await prepareCopy(copy, signal);
         if (signal.aborted) return;
-        const { id, from, time, status } = message;
-        const covered: ChatMessage = { id, from, time, status, text: '', attachment: photo.meta };
+        const covered: ChatMessage = { ...message, text: '', attachment: photo.meta };
         setRequest(undefined);
         onReady(covered, {
           async attachmentData() {
