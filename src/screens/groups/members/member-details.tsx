@@ -48,12 +48,15 @@ export function GroupContactDetails(props: GroupContactDetailsProps) {
     };
   });
   const known = useContact(publicKey);
-  const photo = useGroups(() => {
+  const { isMember, photo } = useGroups(() => {
     const group = hub.groups.find(({ id }) => id === groupId);
-    return group?.members.find(member => member.publicKey === publicKey)?.photo;
+    const member = group?.members.find(member => member.publicKey === publicKey);
+    return { isMember: member !== undefined, photo: member?.photo };
   });
   const contact = (isConnected && known) || { publicKey, name, photo, mode: 'vps-relay' as const };
   const isSelf = publicKey === hub.publicKey;
+  // The group makes contacts of its members alone: nobody gets to somebody who has left it.
+  const canWrite = !isSelf && (isConnected || isMember);
 
   const act = async (action: () => Promise<void>, isLong = false) => {
     if (isActing.current) return;
@@ -94,7 +97,7 @@ export function GroupContactDetails(props: GroupContactDetailsProps) {
       groupMember={{
         connected: isConnected,
         self: isSelf,
-        onOpenChat: isSelf ? undefined : () => void act(openChat, !isDialogKnown()),
+        onOpenChat: canWrite ? () => void act(openChat, !isDialogKnown()) : undefined,
         isConnecting,
         onCall: isVideo => void act(() => call(isVideo)),
       }}
