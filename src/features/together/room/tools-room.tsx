@@ -80,6 +80,7 @@ export function TogetherToolsRoom({ tool, initialPeer, onExitToChat }: ToolsRoom
     isFree,
     begin: open => open(),
     showNewest: () => leaveFor(source?.id ?? ''),
+    wordsTo: all.find(({ id }) => id === other?.returnId)?.chat,
     // From a surprise one comes back to the list of them.
     afterwards: () => tool !== 'surprise' && leaveFor(other?.returnId ?? source?.id ?? ''),
   });

@@ -33,6 +33,8 @@ import type { SendStep } from '../tools/tool-sender';
 export type ExperimentOptions = {
   tool: TogetherExperiment;
   chat: OpenChat;
+  /** The chat whose message field takes what the user was writing, where `chat` has none. */
+  wordsTo?: OpenChat | undefined;
   /** What the chat is called. */
   room: string;
   people: readonly ToolPerson[];
@@ -65,7 +67,8 @@ export const BEGAN_BEFORE_YOU = 'Участвуют те, кто был в ча�
 const CHANGED = 'Эта история или ваше действие изменились. Откройте её ещё раз.';
 
 /** What somebody begins or has open, and all that they can do there. */
-export function useExperiment({ tool, chat, room, people, index, root, send, isBusy, run }: ExperimentOptions) {
+export function useExperiment(options: ExperimentOptions) {
+  const { tool, chat, wordsTo = chat, room, people, index, root, send, isBusy, run } = options;
   const own = chat.publicKey;
   const [selected, setSelected] = useState(root ? refKey(root) : '');
   const [draft, setDraft] = useState<ExperimentDraft>(() => emptyDraft(tool));
@@ -125,7 +128,7 @@ export function useExperiment({ tool, chat, room, people, index, root, send, isB
   const isOver = isMissing || isStopped || !!thread?.resolved;
   const leaveInput = useSteadyHandler(() => {
     if (!input.trim()) return;
-    composerDrafts.leaveWords({ owner: own, target: chat.target }, input.trim());
+    composerDrafts.leaveWords({ owner: own, target: wordsTo.target }, input.trim());
     setInput('');
     say('Ваши слова ждут в поле сообщения чата.');
   });
