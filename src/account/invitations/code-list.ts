@@ -32,6 +32,7 @@ export type CodeList = {
 type Poll = {
   client(): Promise<ServerClient>;
   refresh(): Promise<void>;
+  askSoon(): void;
   end(): void;
 };
 
@@ -62,7 +63,10 @@ export const codeList = {
   /** Resolves when the list holds everything that was done before the call. Never fails: the list says what went wrong. */
   refresh: (): Promise<void> => poll?.refresh() ?? Promise.resolve(),
   /** Something else has failed for want of a connection: that is told until the next question gets through. */
-  noteFailure: (failure: string): void => show({ failure }),
+  noteFailure(failure: string): void {
+    show({ failure });
+    poll?.askSoon();
+  },
   /** Speaks for the profile, as long as anybody watches. */
   client: async (): Promise<ServerClient> => poll!.client(),
 };
@@ -94,7 +98,10 @@ function startPoll(): Poll {
   };
   const hear = (event: ServerEvent) => {
     hearsEvents = event.type !== 'disconnected';
-    if (event.type !== 'changed' || event.topic === 'personal') isNews = true;
+    if (event.type !== 'changed' || event.topic === 'personal') askSoon();
+  };
+  const askSoon = () => {
+    isNews = true;
     if (!isAsking) plan();
   };
   const plan = () => {
@@ -132,6 +139,7 @@ function startPoll(): Poll {
   return {
     client,
     refresh,
+    askSoon,
     end() {
       isOver = true;
       clearTimeout(timer);

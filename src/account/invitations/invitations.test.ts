@@ -59,7 +59,7 @@ test('whoever enters the code becomes a contact, once', async () => {
   expect(next.id).not.toBe(code.id);
 });
 
-test('where the server tells of changes it is asked once a minute, and soon after one', async () => {
+test('where the server tells of changes it is asked once a minute, and soon after one or a failure', async () => {
   await register(server);
   let tell = (_event: ServerEvent) => {};
   vi.spyOn(ServerClient.prototype, 'watchEvents').mockImplementation(listener => {
@@ -82,6 +82,9 @@ test('where the server tells of changes it is asked once a minute, and soon afte
   expect(await asksWithin(10)).toBe(0);
   tell({ type: 'changed', topic: 'personal' });
   expect(await asksWithin(0)).toBe(1);
+  codeList.noteFailure('Failed to fetch');
+  expect(await asksWithin(6)).toBe(1);
+  expect(codeList.snapshot().failure).toBe('');
   tell({ type: 'disconnected' });
   expect(await asksWithin(21)).toBe(4);
 });
