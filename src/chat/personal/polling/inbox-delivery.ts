@@ -7,6 +7,7 @@ import type { Dialog } from '../messenger/dialog';
 import type { Messenger } from '../messenger/messenger';
 import type { InboxEnvelope } from '../transport/deliver';
 import { type Inbox, isSignal } from './inbox-read';
+import { blockedPeers } from './privacy-lists';
 import { type ReceptionSnapshot, requireReception } from './reception-snapshot';
 
 /** An acknowledgement for which nobody waits has reached the server by then. */
@@ -69,7 +70,12 @@ export async function deliverEnvelopes(
 
 /** What blocked people have sent before they were blocked is never opened. */
 async function dropBlocked(hub: Messenger, envelopes: readonly InboxEnvelope[]): Promise<void> {
-  const blocked = envelopes.filter(({ sender }) => hub.blocked.has(sender));
+  const held = envelopes.filter(({ sender }) => hub.blocked.has(sender));
+  if (held.length === 0) return;
+  const peers = blockedPeers(await hub.api!.blocklist());
+  const blocked = held.filter(({ sender }) => !Array.isArray(peers) || peers.includes(sender));
+  // Another device of the user has let the others in again: what they wrote since is for their chats.
+  if (blocked.length < held.length) hub.wake();
   if (blocked.length === 0) return;
   await hub.api!.ackBatch(blocked.map(({ sender, id }) => ({ sender, id })));
   for (const envelope of blocked) hub.knownEnvelopes.settle(envelope);

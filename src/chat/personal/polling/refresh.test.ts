@@ -44,6 +44,18 @@ test('what somebody wrote who was blocked or has left is never opened', async ()
   expect([...hub.blocked]).toEqual([boris.key]);
 });
 
+test('what somebody writes who was just let in again on another device is read here, too', async () => {
+  const { hub, friends, me } = await start(['Boris']);
+  const boris = friends[0]!;
+  await me.post('/api/blocks', { peer: boris.key, blocked: true });
+  hub.wake();
+  await vi.waitFor(() => expect(hub.dialogs.size).toBe(0));
+  await settled(hub);
+  await me.post('/api/blocks', { peer: boris.key, blocked: false });
+  await boris.write('Good to see you');
+  await vi.waitFor(() => expect(boris.texts(hub)).toEqual(['Good to see you']), 5000);
+});
+
 test('whoever is removed by a contact learns of it, also after a restart, unless they did so themselves or have met anew', async () => {
   const { hub, friends, me } = await start(['Boris', 'Vera', 'Gleb']);
   const [boris, vera, gleb] = friends as [Friend, Friend, Friend];
