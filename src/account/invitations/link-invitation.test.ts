@@ -12,7 +12,14 @@ import { captureInvitationLink, launchLink } from '../invitation-link';
 import { nativeServerOrigin } from '../service/origin';
 import { readContactCodes } from './contact-code';
 import { processAccountInvitations } from './invitation-progress';
-import { join, joinedByLink, linkInvitation, pendingLinkInvitation, watchAnswer } from './link-invitation';
+import {
+  join,
+  joinedByLink,
+  linkInvitation,
+  pendingLinkInvitation,
+  refuseLinked,
+  watchAnswer,
+} from './link-invitation';
 import { openPairing, type PairingReceipt, sealPairing } from './pairing-receipt';
 
 const server = accountServerBeforeEach();
@@ -56,6 +63,12 @@ test('whoever follows the link is named to its sender, and knows them; nobody el
   expect(await pendingLinkInvitation()).toBeUndefined();
   expect(await joinedByLink(() => accessClient(url, 'vps-relay'), undefined)).toEqual(peer);
   expect(await pendingLinkInvitation()).toMatchObject({ id: sent.id });
+
+  await refuseLinked(sent, peer);
+  expect(await pendingLinkInvitation()).toBeUndefined();
+  const client = await accessClient(url, 'vps-relay');
+  expect(await client.contactRemovals()).toMatchObject({ items: [{ peer: boris.publicKey, active: false }] });
+  client.close();
 });
 
 test('whoever is a contact by a code already can follow a link of the same person, too', async () => {

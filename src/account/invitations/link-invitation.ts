@@ -39,6 +39,18 @@ export function forgetLinkInvitation(): Promise<unknown> {
   return pendingInvitation(MODE, null);
 }
 
+/**
+ * Whoever has joined by the link is a stranger, who mustn't see when the user is there, nor write or call. Somebody who is a
+ * contact in another way stays one.
+ */
+export async function refuseLinked({ url }: PendingLinkInvitation, { publicKey }: PairingReceipt): Promise<void> {
+  if (!(await listContacts()).some(contact => contact.publicKey === publicKey)) {
+    const client = await accessClient(url, MODE);
+    await client.removeContact(publicKey, hex(random(16))).finally(() => client.close());
+  }
+  await forgetLinkInvitation();
+}
+
 /** A link for one person: the one shared last, where that is still good. */
 export async function linkInvitation(url: string, displayName: string): Promise<PendingLinkInvitation> {
   const origin = webOrigin() ?? url;

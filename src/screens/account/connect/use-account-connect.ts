@@ -44,12 +44,13 @@ export function useAccountConnect({ settings, onReady }: Pick<ConnectScreenProps
   const [notice, setNotice] = useState('');
   const { isBusy, run: runTask } = useTask();
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: on its own page a link is made, and its answer refused
   useEffect(() => {
     pendingLinkInvitation().then(
       invitation => setLegacy(invitation !== undefined),
       () => {},
     );
-  }, []);
+  }, [screen]);
 
   const pollError = visibleError(failure);
   const issuedItem = items.find(({ id }) => id === issued?.id);

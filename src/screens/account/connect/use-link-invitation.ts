@@ -1,10 +1,12 @@
 import { useEffect, useState } from 'react';
+import { codeList } from '@/account/invitations/code-list';
 import {
   addLinkedContact,
   forgetLinkInvitation,
   join,
   linkInvitation,
   type PendingLinkInvitation,
+  refuseLinked,
   watchAnswer,
 } from '@/account/invitations/link-invitation';
 import type { PairingReceipt } from '@/account/invitations/pairing-receipt';
@@ -149,7 +151,9 @@ export function useLinkInvitation(props: ConnectScreenProps) {
       }),
     refuse: () =>
       run(async () => {
-        await forgetLinkInvitation();
+        if (!shared || !peer) return;
+        await refuseLinked(shared, peer);
+        await codeList.refresh();
         onBack();
       }),
   };
