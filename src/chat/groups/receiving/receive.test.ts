@@ -273,6 +273,19 @@ test('the history is read page by page, and not more often than it changes', asy
   expect(chat.historyError).toBe('Неверная страница истории общего чата.');
 });
 
+test('what was written on another device before the newest page comes by itself in a chat that was empty', async () => {
+  const { chat, server, write, show, texts } = await start();
+  const rows = [await write(anna, 'text', 1, { text: 'Old' }), await write(boris, 'text', 2, { text: 'New' })];
+  const answer = server.answers[HISTORY]!;
+  server.answers[HISTORY] = request => {
+    if (request.query.get('before')) show({ items: rows.slice(0, 1), afterCursor: 1, beforeCursor: 1 });
+    else show({ items: rows.slice(1), afterCursor: 2, beforeCursor: 2, hasMore: true });
+    return answer(request);
+  };
+  await chat.syncHistory(true);
+  await vi.waitFor(() => expect(texts()).toEqual(['Old', 'New']));
+});
+
 // Fewer than 50 where long ones fill the reply.
 test.each([50, 20])('a device that was off while another one was on catches up at once, by %i', async most => {
   const { chat, server, write } = await start();

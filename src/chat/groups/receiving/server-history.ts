@@ -90,6 +90,7 @@ async function fetchHistory(chat: GroupConversation, direction: Direction): Prom
   if (isInitial || chat.visible || direction === 'before') await chat.syncReadStatus();
   if (direction === 'after' && cursor && mayHaveMore && (chat.history?.after ?? 0) > cursor) readOn(chat);
   else chat.historyLastSync = startedAt;
+  if (direction === 'after' && !cursor && !isInitial) readBack(chat);
 }
 
 /**
@@ -99,6 +100,20 @@ async function fetchHistory(chat: GroupConversation, direction: Direction): Prom
 function readOn(chat: GroupConversation): void {
   setIdleTimeout(() => {
     if (!chat.closed) chat.syncHistory(true).catch(() => {});
+  });
+}
+
+/**
+ * The chat was empty when it was last read: the newest rows have come, and what the user has written on another device before these
+ * is missing between the messages of the others.
+ */
+function readBack(chat: GroupConversation): void {
+  setIdleTimeout(() => {
+    if (chat.closed || !chat.hasOlder) return;
+    chat.loadOlder().then(
+      () => readBack(chat),
+      () => {},
+    );
   });
 }
 
