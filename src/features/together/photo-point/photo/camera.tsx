@@ -7,6 +7,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { appState } from '@/platform/app-state';
 import { type CameraHandle, CameraView } from '@/platform/camera-view';
 import { files } from '@/platform/files';
+import { useWindowSize } from '@/platform/window-frame';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
@@ -34,6 +35,8 @@ export const CAMERA_UNAVAILABLE = 'Камера недоступна. Выбер
 export function PhotoPointCamera({ onShot, onGallery, onFailure, onClose }: PhotoPointCameraProps) {
   useLanguage();
   const { id } = usePhotoPointStyle();
+  // Held sideways, the phone has room for the finder and the buttons alone.
+  const isLow = useWindowSize().height < 480;
   const camera = useRef<CameraHandle>(null);
   const [isReady, setReady] = useState(false);
   const [isShooting, setShooting] = useState(false);
@@ -69,9 +72,14 @@ export function PhotoPointCamera({ onShot, onGallery, onFailure, onClose }: Phot
       <View testID="photo-point-live-camera" style={styles.fill}>
         <Card style={styles.page}>
           <PhotoPointStationery />
-          <PhotoPointLobbyHeading title={t('Покажи где')} subtitle={t('Сделайте фото нужного места на устройстве.')} />
+          {!isLow && (
+            <PhotoPointLobbyHeading
+              title={t('Покажи где')}
+              subtitle={t('Сделайте фото нужного места на устройстве.')}
+            />
+          )}
           <PhotoPointFrame style={styles.finder}>
-            <View style={styles.ground}>
+            <View style={[styles.ground, { minHeight: uiSize(isLow ? 140 : 280) }]}>
               {isVisible && (
                 <CameraView
                   ref={camera}
@@ -147,8 +155,8 @@ function Corners() {
 const styles = StyleSheet.create({
   fill: { flexGrow: 1 },
   page: { flexGrow: 1, gap: uiSize(14), padding: uiSize(14) },
-  finder: { flexGrow: 1, minHeight: uiSize(300) },
-  ground: { flex: 1, minHeight: uiSize(280), borderRadius: uiSize(10), backgroundColor: '#101820', overflow: 'hidden' },
+  finder: { flexGrow: 1 },
+  ground: { flex: 1, borderRadius: uiSize(10), backgroundColor: '#101820', overflow: 'hidden' },
   untouchable: { pointerEvents: 'none' },
   actions: { flexDirection: 'row', alignItems: 'center', gap: uiSize(12) },
   action: { flex: 1 },
