@@ -14,7 +14,7 @@ import { appState } from '@/platform/app-state';
 import { hasNotices } from '@/platform/notices';
 import { hasAppSettings, openAppSettings } from '@/platform/open-link';
 import { Button } from '@/ui/kit/controls/button';
-import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
+import { type Notice, useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -46,6 +46,7 @@ export function PushSettings() {
   const isProtected = useSyncExternalStore(watchEntryProtection, entryProtectionEnabled, entryProtectionEnabled);
   const [status, setStatus] = useState<Status>();
   const [notice, say] = useNotice();
+  const [callNotice, sayOfCalls] = useNotice();
   const { isBusy, run } = useTask();
   const checks = useRef(0);
   const check = useCallback(async () => {
@@ -81,7 +82,7 @@ export function PushSettings() {
   const open = (page: 'openFullScreenSettings' | 'openCallNotificationSettings') =>
     void run(
       async () => androidRuntime()[page]?.() ?? openAppSettings(),
-      say,
+      sayOfCalls,
       failure => {
         const isElsewhere = failure instanceof Error && failure.message.includes(FROM_ELSEWHERE);
         return isElsewhere
@@ -110,6 +111,7 @@ export function PushSettings() {
             <Button compact disabled={isBusy} onPress={change}>
               {t(isBusy ? 'Подождите…' : status?.isReady ? 'Отключить уведомления' : 'Разрешить уведомления')}
             </Button>
+            <Failure notice={notice} />
             <SectionText style={g.small}>
               {t(
                 isProtected
@@ -148,6 +150,7 @@ export function PushSettings() {
           >
             {t('Настройки уведомлений звонков')}
           </Button>
+          <Failure notice={callNotice} />
           <SectionText style={g.body}>{t(backgroundText(status))}</SectionText>
           <SectionText style={g.small}>
             {t(
@@ -161,12 +164,18 @@ export function PushSettings() {
           </SectionText>
         </View>
       )}
-      {notice && (
-        <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
-          {t(notice.text)}
-        </TransientNotice>
-      )}
     </>
+  );
+}
+
+/** Stands below the button that it is about: the two cards are longer than a phone is high. */
+function Failure({ notice }: { notice: Notice | undefined }) {
+  useLanguage();
+  if (!notice) return null;
+  return (
+    <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
+      {t(notice.text)}
+    </TransientNotice>
   );
 }
 
