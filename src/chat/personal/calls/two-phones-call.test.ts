@@ -89,6 +89,8 @@ test.each([-20, 0, 20])('two who call each other at the same moment get one call
   const called = callOf(anna).phase === 'incoming' ? anna : boris;
   await called.hub.accept(other(called).key);
   await phasesBecome('connecting', 'connecting');
+  // Nothing is told any more of the call before.
+  expect(boris.hub.toast).toBe('');
   expect([...anna.hub.logs, ...boris.hub.logs]).toHaveLength(known);
   await anna.hub.hangup(boris.key);
   await phasesBecome('ended', 'ended');

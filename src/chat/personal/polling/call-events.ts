@@ -23,7 +23,7 @@ const ORDINARY_ENDS = [CALL_ENDED, CALL_ENDED_BY_PEER, CALL_DECLINED, CALL_ANSWE
 
 /** Takes the call part of a chat from its conversation. */
 export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): void {
-  const peer = dialog.contact.publicKey;
+  const { publicKey: peer, name } = dialog.contact;
   const session = hub.activeReceptionSession();
   const before = dialog.call;
   dialog.call = call;
@@ -34,6 +34,9 @@ export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): voi
     hub.active = peer;
     hub.busyFeedback = undefined;
     dialog.error = '';
+    // How the call before ended is old by now.
+    const last = hub.logs.find(entry => entry.peer === peer);
+    if (hub.toast === last?.reason || hub.toast === MISSED_NOTICE + name) hub.toast = '';
   } else if (hub.active === peer) hub.active = undefined;
   // A conversation that is closed tells once more of its last call: the log has that already.
   if (liveCall(before) && call.session === before.session) {
