@@ -44,11 +44,13 @@ export function RetryPage({ session }: SessionProps) {
   );
 }
 
-function SavedStep({ session: { chat, media, saved, isLocked, leave } }: SessionProps) {
+function SavedStep({ session: { chat, media, saved, isCreating, isLocked, leave } }: SessionProps) {
   useLanguage();
   const { step, accent, primaryInk } = useChallengeLook();
   const unit = useUnits();
   const hasStep = !!media.first || isLocked;
+  // An answer is kept nowhere but on this page.
+  const isSaved = hasStep && (isCreating || isLocked);
   return (
     <Pressable
       testID="challenge-saved-step"
@@ -65,9 +67,9 @@ function SavedStep({ session: { chat, media, saved, isLocked, leave } }: Session
         )}
       </PhotoFrame>
       <Words bold style={styles.words}>
-        {hasStep ? t('Первый шаг сохранён') : t('Выберите снова тот же файл первого шага')}
+        {t(isSaved ? 'Первый шаг сохранён' : hasStep ? 'Выбранный шаг' : 'Выберите снова тот же файл первого шага')}
       </Words>
-      {hasStep && !step.isUnmarked && (
+      {isSaved && !step.isUnmarked && (
         <View style={[styles.badge, { backgroundColor: accent }]}>
           <Glyph name="check" size={8.5} colour={primaryInk} />
         </View>
