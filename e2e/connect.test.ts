@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { RIVU_LOGICAL_ORIGINS } from '@/net/deployment';
 import { registeredPerson } from '../server/testing/test-person';
 import { browserTest } from './browser-test';
 import { onPage, register } from './entry-steps';
@@ -103,7 +104,8 @@ browserTest('the installation link leads somebody new to the person who sent it'
 browserTest('a personal link leads to whoever sent it, once', async ({ open }) => {
   const [anna, boris] = await Promise.all([open('Anna', { account: true }), open('Boris', { account: true })]);
   const address = await anna.evaluate(() => location.origin);
-  const access = encodeURIComponent(JSON.stringify({ url: address }));
+  // As phones call the server.
+  const access = encodeURIComponent(JSON.stringify({ url: RIVU_LOGICAL_ORIGINS.at(-1) }));
   await anna.goto(`/open.html#access=${access}`);
   await say(anna).sees('Подключить этот телефон');
   await anna.reload();

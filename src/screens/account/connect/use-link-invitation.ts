@@ -25,7 +25,13 @@ const NO_CONNECTION = 'Не удалось подключиться. Прове�
 
 export type LinkStep = 'loading' | 'retry' | 'missing' | 'welcome' | 'share' | 'joined';
 
-/** The name of the link's server unless the profile is there already. The product's own server has two addresses. */
+/** The product's own server has several addresses. Whoever is on it has their access at one, and stays there. */
+function atHome(access: ServerAccess | undefined, own: ServerAccess | undefined): ServerAccess | undefined {
+  const isHome = own && access && [own.url, access.url].every(url => RIVU_LOGICAL_ORIGINS.includes(url));
+  return isHome ? { ...access, url: own.url } : access;
+}
+
+/** The name of the link's server unless the profile is there already. */
 function serverBeside(access: ServerAccess | undefined, own: ServerAccess | undefined): string | undefined {
   const homes = own && !RIVU_LOGICAL_ORIGINS.includes(own.url) ? [own.url] : RIVU_LOGICAL_ORIGINS;
   return access && !homes.includes(access.url) ? access.url.replace(/^https?:\/\//, '') : undefined;
@@ -63,7 +69,7 @@ export function useLinkInvitation(props: ConnectScreenProps) {
     run(async () => {
       setStep('loading');
       const stored = await loadAccess();
-      const chosen = invitation?.access ?? initialAccess ?? stored;
+      const chosen = atHome(invitation?.access ?? initialAccess ?? stored, stored);
       setAccess(chosen);
       setOtherServer(serverBeside(chosen, stored));
       if (!chosen) return setStep('missing');
@@ -122,9 +128,10 @@ export function useLinkInvitation(props: ConnectScreenProps) {
         const isInvitation = link.includes('#contact=') || link.trim().startsWith('МАРН:');
         const read = isInvitation ? parseInvitation(link) : undefined;
         setInvitation(read);
-        const chosen = read ? read.access : parseAccessLink(link);
+        const own = await loadAccess();
+        const chosen = atHome(read ? read.access : parseAccessLink(link), own);
         setAccess(chosen);
-        setOtherServer(serverBeside(chosen, await loadAccess()));
+        setOtherServer(serverBeside(chosen, own));
         setStep('welcome');
         setLink('');
       }),
