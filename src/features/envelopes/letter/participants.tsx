@@ -30,7 +30,9 @@ type ParticipantsProps = {
 export function Participants({ peer, name, room, isOwnReady, isPeerReady }: ParticipantsProps) {
   useLanguage();
   // Whoever has no connection doesn't know where the other one is.
-  const { self, peer: other }: Partial<JointRoomStatus> = room.self === 'away' ? {} : room;
+  const { self, peer: known }: Partial<JointRoomStatus> = room.self === 'away' ? {} : room;
+  // The room tells of whoever has come some seconds later.
+  const other = known && isPeerReady ? 'here' : known;
   return (
     <View testID="together-readiness" style={styles.both}>
       <Person name={t('Вы')} place={self} isReady={isOwnReady} />
