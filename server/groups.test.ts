@@ -441,6 +441,8 @@ it('members see each other and the pictures of the group, and nobody else does',
   ] as const) {
     expect((await stranger.post(`/api/${path}`, body)).status).toBe(404);
   }
+  await changeGroup(vera, groupId, 'leave');
+  expect(await complain({ id: randomHex(32) })).toMatchObject({ duplicate: false });
 });
 
 it('goes on with the folder of a server that held no places for those who are invited', async () => {

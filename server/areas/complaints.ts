@@ -3,7 +3,7 @@ import { MODERATION_REASONS, MODERATION_TEXT_LIMIT } from '@/net/api/records/mod
 import { invalid, readId, readKey, readText } from '../ground/fields';
 import { type Area, forPeople } from '../ground/server';
 import { fileComplaint, reportTables } from '../records/complaint-reports';
-import { changedGroup, findMember, requireMember } from '../records/groups';
+import { changedGroup, requireMember, wasMember } from '../records/groups';
 import { idTaken } from '../records/inbox';
 
 const REASONS = MODERATION_REASONS.map(({ id }) => id);
@@ -42,7 +42,8 @@ export const complaints: Area = {
           return { id, duplicate: true };
         }
         requireMember(server, groupId, key, readId(body.groupEpoch));
-        if (!findMember(server, groupId, target)) throw changedGroup();
+        // Nobody gets away by leaving while the others write about them.
+        if (!wasMember(server, groupId, target)) throw changedGroup();
         server.tries.spend(`complaints of ${key}`, 100, 86_400_000);
         const time = server.now();
         server

@@ -127,6 +127,12 @@ export function findMember({ sql }: Server, groupId: string, person: string): Me
   return sql<Member>(`${MEMBER} AND group_id = ? AND person = ?`).get(groupId, person);
 }
 
+/** Also whoever has left since. */
+export function wasMember({ sql }: Server, groupId: string, person: string): boolean {
+  const stay = 'SELECT 1 FROM group_members WHERE group_id = ? AND person = ? AND joined_at > 0';
+  return sql(stay).get(groupId, person) !== undefined;
+}
+
 /** Everybody in a group, whoever is there for the longest time first. */
 export function listMembers({ sql }: Server, groupId: string): Member[] {
   return sql<Member>(`${MEMBER} AND group_id = ? ORDER BY joined_at, membership`).all(groupId);

@@ -21,7 +21,7 @@ afterEach(cleanup);
 
 const press = (name: string) => act(async () => void fireEvent.click(screen.getByRole('button', { name })));
 
-test.each(['while the complaint is sent', 'after that'])(
+test.each(['before the complaint is sent', 'while it is', 'after that'])(
   'who is removed %s was complained about all the same',
   async when => {
     applyLanguage('ru');
@@ -37,7 +37,7 @@ test.each(['while the complaint is sent', 'after that'])(
     };
     Object.assign(hub.api, {
       async reportGroupUser({ id }: { id: string }) {
-        if (when !== 'after that') await remove();
+        if (when === 'while it is') await remove();
         return { id, duplicate: false };
       },
     });
@@ -47,6 +47,7 @@ test.each(['while the complaint is sent', 'after that'])(
     );
     await press('Спам');
     fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Watches, every day.' } });
+    if (when === 'before the complaint is sent') await remove();
     await press('Отправить обращение');
     await screen.findByText('Обращение отправлено');
     if (when === 'after that') await remove();

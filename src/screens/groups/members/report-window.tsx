@@ -24,21 +24,18 @@ type GroupReportUserProps = {
 
 const CHANGED = 'Состав чата или профиль изменился. Откройте меню участника заново.';
 
-/** A complaint about a member. Who has left meanwhile, or come back, isn't who was meant. */
+/** A complaint about a member, who may leave while it is being written. */
 export function GroupReportUser({ hub, groupId, publicKey, name, onClose }: GroupReportUserProps) {
   useLanguage();
   const [isBusy, setBusy] = useState(false);
-  const [{ own, other, profile, closing }] = useState(() => ({
-    ...epochsOf(hub, groupId, publicKey),
+  const [{ own, profile, closing }] = useState(() => ({
+    own: ownEpoch(hub, groupId),
     profile: leaseGroupProfile(hub),
     closing: new AbortController(),
   }));
-  const isCurrent = () => {
-    const now = epochsOf(hub, groupId, publicKey);
-    return publicKey !== hub.publicKey && !!own && !!other && now.own === own && now.other === other;
-  };
+  const isCurrent = () => publicKey !== hub.publicKey && !!own && ownEpoch(hub, groupId) === own;
   const isPossible = useGroups(isCurrent);
-  /** From then on nobody needs to be in the group any more: they may have been removed for it. */
+  /** From then on the user needn't be in the group any more: they may have been removed for it. */
   const isReceived = useRef(false);
 
   useEffect(() => {
@@ -92,8 +89,8 @@ export function GroupReportUser({ hub, groupId, publicKey, name, onClose }: Grou
   );
 }
 
-/** The memberships of the user and of somebody else, as long as the group is theirs. */
-function epochsOf({ groups, publicKey }: GroupHub, groupId: string, other: string) {
+/** The user's membership, as long as the group is theirs. */
+function ownEpoch({ groups, publicKey }: GroupHub, groupId: string): string | undefined {
   const group = groups.find(({ id, state }) => id === groupId && state === 'active');
-  return { own: group && memberEpoch(group, publicKey), other: group && memberEpoch(group, other) };
+  return group && memberEpoch(group, publicKey);
 }
