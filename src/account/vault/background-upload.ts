@@ -2,6 +2,7 @@ import { createListeners } from '@/basics/listeners';
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
+import { statusOf } from '@/net/api/client/request-errors';
 import { appState } from '@/platform/app-state';
 import { syncAccount } from './vault-sync';
 
@@ -14,10 +15,16 @@ const NOT_SAVED = 'Копия пока не обновилась. ';
 
 /** Still to be translated: the language may change while it stands. */
 let status: readonly string[] = [];
+let isOutdated = false;
 
 /** How the last upload of the profile ended, as a text for the user; empty before the first. */
 export function backupStatus(): string {
   return status.map(text => t(text)).join('');
+}
+
+/** Whether another device has changed the copy, too, and the server hasn't sent that along: only a new sign-in joins the two. */
+export function isCopyOutdated(): boolean {
+  return isOutdated;
 }
 
 export function watchBackupStatus(listener: () => void): () => void {
@@ -41,19 +48,23 @@ export function startBackgroundUpload(sync: typeof syncAccount = syncAccount): (
       return;
     }
     isRunning = true;
+    let failed: unknown;
     const outcome = await sync(life.signal).then(
       updated => (updated ? [SAVED] : undefined),
-      failure => [NOT_SAVED, failureText(failure, '')],
+      failure => {
+        failed = failure;
+        return [NOT_SAVED, failureText(failure, '')];
+      },
     );
     isRunning = false;
     if (life.signal.aborted) return;
-    setStatus(outcome ?? status);
+    setStatus(outcome ?? status, statusOf(failed) === 409);
     if (isDueAgain) schedule();
     isDueAgain = false;
   };
 
   schedule();
-  const interval = setInterval(schedule, CHECK_MS);
+  const interval = setInterval(() => isOutdated || schedule(), CHECK_MS);
   const endChanges = watchAccountChanges(schedule);
   const endAppState = appState.watch(state => state === 'active' && schedule());
   return () => {
@@ -65,8 +76,9 @@ export function startBackgroundUpload(sync: typeof syncAccount = syncAccount): (
   };
 }
 
-function setStatus(texts: readonly string[]): void {
-  if (texts.join() === status.join()) return;
+function setStatus(texts: readonly string[], isNowOutdated: boolean): void {
+  if (texts.join() === status.join() && isNowOutdated === isOutdated) return;
   status = texts;
+  isOutdated = isNowOutdated;
   listeners.notify();
 }

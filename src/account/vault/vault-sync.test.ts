@@ -5,13 +5,14 @@ import { listContacts, saveContact, saveSharedContact } from '@/model/contacts/c
 import { promoteContact } from '@/model/contacts/contact-order';
 import { loadSettings, saveSettings } from '@/model/contacts/own-profile/settings';
 import { applyContactProfile } from '@/model/contacts/published-profile';
+import { ServerRequestError } from '@/net/api/client/request-errors';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { accountServerBeforeEach, PASSWORD, register, takePhone } from '../account.fixture';
 import { processAccountInvitations } from '../invitations/invitation-progress';
 import { addLinkedContact } from '../invitations/link-invitation';
 import { signIn } from '../session/sign-in';
 import { readAccount } from './account-record';
-import { backupStatus, startBackgroundUpload } from './background-upload';
+import { backupStatus, isCopyOutdated, startBackgroundUpload } from './background-upload';
 import { syncAccount } from './vault-sync';
 
 const server = accountServerBeforeEach();
@@ -126,5 +127,22 @@ test.each([
   const stop = startBackgroundUpload(() => Promise.reject(failure));
   await vi.advanceTimersByTimeAsync(350);
   expect(backupStatus()).toBe(`Копия пока не обновилась. ${shown}`);
+  stop();
+});
+
+test('while another device has the newer copy, only a change or a return to the app asks for it again', async () => {
+  vi.useFakeTimers();
+  let failure: Error | undefined = new ServerRequestError('Копия аккаунта уже обновлена другим устройством.', 409);
+  const sync = vi.fn(async () => {
+    if (failure) throw failure;
+    return 1;
+  });
+  const stop = startBackgroundUpload(sync);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([sync.mock.calls.length, isCopyOutdated()]).toEqual([1, true]);
+  failure = undefined;
+  accountChanged();
+  await vi.advanceTimersByTimeAsync(400);
+  expect([sync.mock.calls.length, isCopyOutdated()]).toEqual([2, false]);
   stop();
 });

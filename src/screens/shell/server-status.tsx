@@ -32,7 +32,7 @@ export function ServerStatus({ compact = false, onHeader = false, textSize = 13 
   const paddingVertical = uiSize(onHeader || compact ? 1 : 3);
   if (state === 'unauthorized' && signInOffer) {
     return (
-      <Pressable accessibilityRole="button" hitSlop={uiSize(12)} onPress={signInOffer}>
+      <Pressable accessibilityRole="button" hitSlop={uiSize(12)} onPress={signInOffer.accept}>
         <SectionText style={[styles.link, { fontSize, paddingVertical, color: REFUSED }]}>
           {t('Войти ещё раз')}
         </SectionText>

@@ -1,8 +1,13 @@
 import { useSyncExternalStore } from 'react';
 import { createListeners } from '@/basics/listeners';
 
-/** Asks somebody who is signed in, and whom the server no longer knows, for their password. */
-type SignInOffer = () => void;
+/** Somebody who is signed in has to type their password once more. */
+export type SignInOffer = {
+  /** Why, still to be translated. */
+  readonly reason: string;
+  /** Asks for the password. */
+  readonly accept: () => void;
+};
 
 const listeners = createListeners();
 let offer: SignInOffer | undefined;

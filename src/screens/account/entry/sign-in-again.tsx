@@ -1,6 +1,7 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { signIn } from '@/account/session/sign-in';
+import { isCopyOutdated, watchBackupStatus } from '@/account/vault/background-upload';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { sessionChanged } from '@/net/api/access/session';
@@ -16,31 +17,34 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { SecretField } from '../look/secret-field';
 import { useAccountRecord } from './use-account-record';
 
-const REASON = 'Сервер больше не узнаёт это устройство. Возможно, пароль изменили на другом.';
+const UNKNOWN = 'Сервер больше не узнаёт это устройство. Возможно, пароль изменили на другом.';
+const OUTDATED = 'Контакты изменились и на другом устройстве. Войдите ещё раз, и списки объединятся.';
 
 /** Offers a new sign-in when only that helps, and asks for the password over whatever is open. Nothing has to be signed out. */
 export function SignInAgain() {
   const isUnknown = useHub(hub => hub?.server === 'unauthorized');
+  const isOutdated = useSyncExternalStore(watchBackupStatus, isCopyOutdated, isCopyOutdated);
+  const reason = isUnknown ? UNKNOWN : isOutdated ? OUTDATED : undefined;
   const [isAsking, setAsking] = useState(false);
   // Nearly nobody has to: the account isn't read for the others.
-  return (isUnknown || isAsking) && <SignInOffer isUnknown={isUnknown} isAsking={isAsking} onAsk={setAsking} />;
+  return (reason || isAsking) && <SignInOffer reason={reason} isAsking={isAsking} onAsk={setAsking} />;
 }
 
-type SignInOfferProps = { isUnknown: boolean; isAsking: boolean; onAsk: (isAsking: boolean) => void };
+type SignInOfferProps = { reason: string | undefined; isAsking: boolean; onAsk: (isAsking: boolean) => void };
 
-function SignInOffer({ isUnknown, isAsking, onAsk }: SignInOfferProps) {
+function SignInOffer({ reason, isAsking, onAsk }: SignInOfferProps) {
   const account = useAccountRecord(undefined, false);
   const login = account === 'unread' ? undefined : account?.login;
   useEffect(() => {
-    offerSignIn(login && isUnknown ? () => onAsk(true) : undefined);
+    offerSignIn(login && reason ? { reason, accept: () => onAsk(true) } : undefined);
     return () => offerSignIn(undefined);
-  }, [login, isUnknown, onAsk]);
-  return isAsking && login && <PasswordWindow login={login} onClose={() => onAsk(false)} />;
+  }, [login, reason, onAsk]);
+  return isAsking && login && <PasswordWindow login={login} reason={reason} onClose={() => onAsk(false)} />;
 }
 
-type PasswordWindowProps = { login: string; onClose: () => void };
+type PasswordWindowProps = { login: string; reason: string | undefined; onClose: () => void };
 
-function PasswordWindow({ login, onClose }: PasswordWindowProps) {
+function PasswordWindow({ login, reason, onClose }: PasswordWindowProps) {
   useLanguage();
   const [password, setPassword] = useState('');
   const [notice, say] = useNotice();
@@ -58,7 +62,7 @@ function PasswordWindow({ login, onClose }: PasswordWindowProps) {
     <QuestionWindow
       title={t('Вход в аккаунт')}
       name={login}
-      detail={t(REASON)}
+      {...(reason && { detail: t(reason) })}
       notice={notice}
       isBusy={isBusy}
       onClose={onClose}
@@ -90,9 +94,9 @@ export function SignInNotice() {
   return (
     <View style={[g.card, styles.notice]}>
       <SectionText accessibilityLiveRegion="polite" style={g.small}>
-        {t(REASON)}
+        {t(offer.reason)}
       </SectionText>
-      <Button compact onPress={offer}>
+      <Button compact onPress={offer.accept}>
         {t('Войти ещё раз')}
       </Button>
     </View>
