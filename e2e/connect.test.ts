@@ -59,6 +59,13 @@ browserTest(
     await typeCode(boris, next);
     await say(boris).sees('Код уже использован. Попросите новый.');
     await Promise.all([hasContact(anna, 'Boris'), hasContact(boris, 'Anna')]);
+
+    const needless = await makeCode(anna);
+    await say(boris).press('Добавить собеседника');
+    await say(boris).press('У меня есть код приглашения');
+    await typeCode(boris, needless);
+    await say(boris).press('Открыть разговор');
+    await boris.getByPlaceholder('Сообщение').waitFor();
   },
   { expected: /Failed to load resource/ },
 );

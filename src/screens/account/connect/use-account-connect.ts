@@ -157,8 +157,9 @@ export function useAccountConnect({ settings, onReady }: Pick<ConnectScreenProps
         const { state, peer } = readContactCode(await client.claimContactCode(input, displayName));
         edit('');
         await codeList.refresh();
-        if (state === 'accepted' && peer) setScreen('menu');
-        else setNotice('Запрос отправлен. Ждём подтверждения близкого.');
+        if (state !== 'accepted' || !peer) setNotice('Запрос отправлен. Ждём подтверждения близкого.');
+        else if (preview?.isContact) await openPeer(peer);
+        else setScreen('menu');
       }),
     acceptPeer: (id: string) =>
       run(async () => {
