@@ -142,6 +142,15 @@ test('new documents that come while somebody registers are shown for consent', a
   view.unmount();
 });
 
+test('whoever took too long over the recovery key comes back to the form, which asks for another code', async () => {
+  engine.createAccount.mockRejectedValue(new Error('Подтверждение устарело. Повторите проверку.'));
+  const view = await fillForm();
+  await finish();
+  expect(screen.getAllByText('Your confirmation has expired. Confirm again.')).toHaveLength(2);
+  expect(screen.queryByText('Your email is confirmed.')).toBeNull();
+  view.unmount();
+});
+
 test('whoever goes back from the recovery key to correct something keeps that key, and what they had ticked', async () => {
   engine.loadLegal.mockImplementation(async (region, language) => ({
     region,

@@ -34,6 +34,7 @@ const AFTER_TAP_MS = 250;
 
 const CHECK_FIELDS = 'Проверьте отмеченные поля.';
 const NO_CONSENT = 'Ознакомьтесь с документами и подтвердите согласие.';
+const OLD_PROOF = 'Подтверждение устарело. Повторите проверку.';
 const NO_CONDITIONS = 'Не удалось проверить условия регистрации. Вернитесь назад и повторите.';
 
 /** The way in, from the first page to the signed-in profile. Nothing of it is stored before the account is. */
@@ -291,6 +292,11 @@ export function useAccountEntry(signedOut: boolean) {
           await withConsent(() => create(isConfirmed));
         } catch (error) {
           if (error instanceof ExistingAccountError) goToSignIn({ login: error.login });
+          if (failureText(error) === OLD_PROOF) {
+            letter.forget();
+            call.release();
+            setMode('create');
+          }
           throw error;
         }
       }, say);

@@ -25,6 +25,8 @@ export function useEmailVerification(login: string, email: string, language: Lan
     secondsLeft,
     canAccept: requestId !== '' && isWholeCode(code) && !token,
     type: (code: string) => change({ code, failure: '' }),
+    /** What was proven no longer holds. */
+    forget: () => change(nothing),
     /** Fails in the server's words. */
     async send(legal: LegalConsent | undefined) {
       change({ failure: '' });
