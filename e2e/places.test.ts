@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { noteSharedHere } from '@/model/messages/shared-here';
 import { browserTest } from './browser-test';
-import { message } from './chat-steps';
+import { message, messageField } from './chat-steps';
 import { drawnRows, restOfRows, watchDrawnRows } from './drawn-rows';
 import { fingerOf } from './finger';
 import { openChat, openSettings } from './home-steps';
@@ -38,6 +38,12 @@ browserTest(
     await device.grantPermissions(['notifications']);
     await openChat(anna, 'Boris');
     await openChat(boris, 'Anna');
+    const words = anna.getByRole('textbox', { name: 'Сообщение к геопозиции' });
+    await beginSharing(anna);
+    await words.fill('У входа');
+    await button(anna, 'Закрыть').last().click();
+    await expect.poll(() => messageField(anna).inputValue()).toBe('У входа');
+    await messageField(anna).fill('');
     await beginSharing(anna);
     await anna.getByText('Разрешите доступ к геопозиции в настройках устройства.').waitFor();
     expect(await button(anna, 'Отправить точку').count()).toBe(0);
@@ -51,7 +57,7 @@ browserTest(
     await noMap.waitFor();
     await device.setOffline(false);
     await noMap.waitFor({ state: 'detached' });
-    await anna.getByRole('textbox', { name: 'Сообщение к геопозиции' }).fill('У входа');
+    await words.fill('У входа');
     await button(anna, 'Отправить точку').click();
     await message(boris, 'У входа').getByText('Место на карте').waitFor();
 

@@ -6,6 +6,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { GeoPoint } from '@/model/messages/live-location';
 import { formatStaticPlace, STATIC_PLACE_CAPTION_LIMIT } from '@/model/messages/place-text';
+import { composerDrafts } from '@/model/messages/unsent/drafts';
 import type { ToolChat } from '@/screens/chat/tools/chat-tool';
 import { Button } from '@/ui/kit/controls/button';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
@@ -44,6 +45,11 @@ export function LocationComposer({ chat, locations, replies, showNewest, onClose
   const [caption, setCaption] = useState('');
   const words = caption.trim();
   useBegunWork(words !== '');
+  const leave = () => {
+    // What was written and not sent waits in the message field of the chat.
+    if (words) composerDrafts.leaveWords({ owner: chat.publicKey, target: chat.target }, words);
+    onClose();
+  };
   const canSend = point !== undefined && !isLocating && !isBusy;
 
   const send = (deliver: (point: GeoPoint) => Promise<unknown>) =>
@@ -88,7 +94,7 @@ export function LocationComposer({ chat, locations, replies, showNewest, onClose
     />
   );
   return (
-    <NativeSheet title={t('Местоположение')} titleFontSize={21} busy={isBusy} onClose={onClose}>
+    <NativeSheet title={t('Местоположение')} titleFontSize={21} busy={isBusy} onClose={leave}>
       <SectionText style={looks.text}>{t('Ближе, даже когда вы далеко')}</SectionText>
       {point ? (
         <LocationMap point={point} />
