@@ -6,7 +6,7 @@ export type RemovalStep = 'menu' | 'delete' | 'valuable' | 'recall' | 'recall-de
 
 type RemovalWords = { label: string; effect: string };
 
-const HIDE = 'При удалении конверт и его уведомление исчезнут с вашего устройства';
+const HIDE = 'При удалении конверт и его уведомление исчезнут со всех ваших устройств';
 const mailboxWords: Readonly<Record<RemovalStep, RemovalWords>> = {
   menu: { label: 'Удалить', effect: HIDE },
   delete: { label: 'Удалить', effect: HIDE },
