@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { outage } from '@/basics/outage';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { createSharedLocation } from '@/model/messages/live-location';
@@ -115,6 +116,22 @@ test.each([
     expect(chat.outgoingError(id)).toBeUndefined();
   },
 );
+
+test('that there is still no server is said by the text that waits for it, and not by the chat', async () => {
+  const server = newServer();
+  const { chat, shown } = await startChat(server);
+  server.refuses = () => {
+    throw outage(new Error('No server'));
+  };
+  await chat.sendText('one').catch(() => {});
+  const { id } = shown.messages[0]!;
+  chat.departures.pauses.clear();
+  chat.flushOutbox();
+  expect(chat.outgoingSending(id)).toBe(true);
+  await vi.waitFor(() => expect(chat.outgoingSending(id)).toBe(false));
+  expect(chat.outgoingError(id)).toBe('No server');
+  expect(shown.errors).toEqual([]);
+});
 
 test('what was written without a server leaves after the next start, in its order', async () => {
   const server = newServer();

@@ -1,3 +1,4 @@
+import { isOutage } from '@/basics/outage';
 import { failureText } from '@/core/i18n/failure-text';
 import { loadVoiceForSend } from '@/core/storage/media/voice-store';
 import { findMessage } from '@/model/messages/history-merge';
@@ -88,7 +89,8 @@ function waitingMessage(chat: Conversation, id: string): ChatMessage | undefined
 
 function startDue(chat: Conversation, { id }: ChatMessage): void {
   chat.retry(id).catch(error => {
-    if (!chat.closed) chat.hooks.error(failureText(error));
+    // What waits for the server says so by itself, and no longer once it has left.
+    if (!chat.closed && !isOutage(error)) chat.hooks.error(failureText(error));
   });
 }
 
