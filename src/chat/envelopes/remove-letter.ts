@@ -1,13 +1,14 @@
 import { digestFile, encodeUtf8 } from '@/core/crypto/codecs';
 import { supportDraftRepository } from '@/model/envelopes/drafts/draft-repository';
 import { draftStores } from '@/model/envelopes/drafts/draft-stores';
-import { removeSocialLetter } from '@/model/envelopes/letter-store';
+import { findSocialLetter, removeSocialLetter } from '@/model/envelopes/letter-store';
 import { mailboxOpened, type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
 import type { Messenger } from '../personal/messenger/messenger';
 import { prepareMailboxDraftCopy } from './copy-letter';
 import { byLetter, supportRef } from './letter-refs';
 import { reconcileSupport } from './reconcile';
 import { applySocialState, socialRuntime } from './social-runtime';
+import { envelopeWithdrawalPending } from './withdrawal-list';
 import { withdrawOutgoingEnvelope } from './withdrawals';
 
 /**
@@ -20,7 +21,7 @@ export type RemovalMode = 'legacy' | 'recall' | 'recall-delete' | 'hide';
 type Options = {
   /** The user was warned that there may be something valuable in it. */
   isConfirmedTwice?: boolean;
-  /** Called when a recalled letter lies among the drafts. */
+  /** Called when a recalled letter lies among the drafts, and when it doesn't after all. */
   onDraftSaved?: (() => void) | undefined;
 };
 
@@ -58,11 +59,10 @@ export async function removeMailboxEnvelope(
     throw new Error('Отозвать невозможно, конверт просмотрен');
   }
   if (!api && !(isRecall && isPending)) throw new Error('Для удаления подключитесь к серверу.');
-  if (mode === 'recall') {
-    await keepAsDraft(hub, letter);
-    onDraftSaved?.();
+  if (isRecall) {
+    const recall = () => withdrawOutgoingEnvelope(identity, letter, api, isCurrent, true);
+    return mode === 'recall' ? recallToDrafts(hub, letter, recall, onDraftSaved) : recall();
   }
-  if (isRecall) return withdrawOutgoingEnvelope(identity, letter, api, isCurrent, true);
 
   const ref = supportRef(letter, identity.publicKey);
   // One that the server doesn't know, as from an older backup, is only here.
@@ -76,13 +76,33 @@ export async function removeMailboxEnvelope(
   if (!byLetter(identity, state.sessions).has(socialLetterRef(letter))) await removeSocialLetter(identity, letter);
 }
 
-/** All of a letter lies among the drafts before it is recalled, once, however often that is tried. */
-async function keepAsDraft(hub: Messenger, letter: SocialLetter): Promise<void> {
+/**
+ * All of a letter lies among the drafts before it is recalled, once, however often that is tried. One that can't be recalled any
+ * more, as when it has just been opened, stays a letter alone.
+ */
+async function recallToDrafts(
+  hub: Messenger,
+  letter: SocialLetter,
+  recall: () => Promise<void>,
+  onDraftSaved = () => {},
+): Promise<void> {
   const { peer, id, mode } = letter;
+  const identity = hub.identity!;
   const drafts = supportDraftRepository(draftStores[mode], hub.publicKey!);
   const draftId = (await digestFile(encodeUtf8(`rivu-recalled-draft:${peer}:${id}`))).slice(0, 32);
-  if ((await drafts.list()).some(draft => draft.id === draftId)) return;
-  await drafts.saveCopy(draftId, await prepareMailboxDraftCopy(hub, letter, peer), () => assertOpen(hub));
+  const isNew = (await drafts.list()).every(draft => draft.id !== draftId);
+  if (isNew) await drafts.saveCopy(draftId, await prepareMailboxDraftCopy(hub, letter, peer), () => assertOpen(hub));
+  onDraftSaved();
+  try {
+    await recall();
+  } catch (failure) {
+    const isWaiting = await envelopeWithdrawalPending(identity, peer, id, false, true);
+    if (isNew && !isWaiting && (await findSocialLetter(identity, letter))) {
+      await drafts.removeCopy(draftId);
+      onDraftSaved();
+    }
+    throw failure;
+  }
 }
 
 function assertOpen({ closed }: Messenger): void {

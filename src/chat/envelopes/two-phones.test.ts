@@ -110,8 +110,9 @@ test('an opened letter is recalled no more, and whoever removes a letter removes
   const received = await boris.find('Courage');
   const sent = await anna.find('Courage');
   await boris.hub.api!.supportOpen(supportRef(received, boris.key));
-  await expect(anna.remove(sent, 'recall-delete')).rejects.toThrow('Конверт уже открыт.');
+  await expect(anna.remove(sent, 'recall')).rejects.toThrow('Конверт уже открыт.');
   expect(await anna.find('Courage')).toMatchObject({ recipientOpenedAt: expect.any(Number) });
+  expect((await anna.drafts('support').list()).map(({ draft }) => draft.title)).not.toContain('Courage');
 
   await boris.remove(received, 'hide');
   await anna.write(boris, 'A gift', 'together');

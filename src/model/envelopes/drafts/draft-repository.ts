@@ -180,6 +180,17 @@ export function supportDraftRepository(store: MailboxDraftStore, account: string
         await fill(filled, state, { saved: [{ id, draft }, ...state.saved] }, check);
       });
     },
+
+    /** Takes such a copy away again, unless somebody already writes on. */
+    removeCopy: (id: string) =>
+      inTurn(async () => {
+        const state = await read();
+        const copy = state.saved.find(each => each.id === id);
+        if (!copy || state.editing === id) return;
+        const next = { ...state, saved: state.saved.filter(each => each !== copy) };
+        await write(next);
+        await release(next, copy.draft.assets);
+      }),
   };
 }
 
