@@ -5,6 +5,8 @@ import { notices } from '@/platform/notices';
 import { secrets } from '@/platform/secrets';
 
 const KEY = 'rivu.entry-protection.v1';
+/** The device itself asks nobody for anything. */
+export const NO_DEVICE_LOCK = 'Сначала настройте код устройства или биометрию в системных настройках.';
 
 const listeners = createListeners();
 let isOn = false;
@@ -34,7 +36,7 @@ export async function loadEntryProtection(): Promise<boolean> {
 /** Both directions ask the person first; false when they don't pass, and then nothing changes. */
 export async function setEntryProtection(on: boolean): Promise<boolean> {
   if (on && !(await deviceAuthentication.isEnrolled())) {
-    throw new Error(t('Сначала настройте код устройства или биометрию в системных настройках.'));
+    throw new Error(t(NO_DEVICE_LOCK));
   }
   if (!(await authenticateEntry())) return false;
   // A push on a locked phone asks whether its notice may show the message.

@@ -61,7 +61,7 @@ function Form() {
   return <TextInput value={text} onChangeText={setText} />;
 }
 
-const unlock = () => act(() => screen.getAllByText('Открыть Rivu')[0]!.click());
+const unlock = () => act(async () => screen.getAllByText('Открыть Rivu')[0]!.click());
 
 test('the app locks at the start and after each trip to the background, and opens for its person', async () => {
   await turnOn();
@@ -70,6 +70,10 @@ test('the app locks at the start and after each trip to the background, and open
   person.answer = async () => false;
   await unlock();
   expect(readable()).toBe('Защита входаОткрыть Rivu');
+  person.hasScreenLock = false;
+  await unlock();
+  expect(readable()).toContain('Сначала настройте код устройства');
+  person.hasScreenLock = true;
   person.answer = async () => {
     // The system's own question may cover the app.
     leaveAndReturn();

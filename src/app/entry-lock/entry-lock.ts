@@ -3,10 +3,12 @@ import {
   authenticateEntry,
   entryProtectionEnabled,
   loadEntryProtection,
+  NO_DEVICE_LOCK,
   watchEntryProtection,
 } from '@/android/entry-protection';
 import { createListeners } from '@/basics/listeners';
 import { appState } from '@/platform/app-state';
+import { deviceAuthentication } from '@/platform/device-authentication';
 
 export type EntryLock = {
   /** "off" while nothing is guarded, "unread" until the switch is known, "unreadable" when it could not be read. */
@@ -83,6 +85,8 @@ export async function unlockEntry(): Promise<void> {
   let outcome: Partial<EntryLock> = {};
   try {
     if (await authenticateEntry()) outcome = { state: 'open' };
+    // Whoever has taken the lock off the device since would press in vain for ever.
+    else if (!(await deviceAuthentication.isEnrolled())) outcome = { error: NO_DEVICE_LOCK };
   } catch {
     outcome = { error: UNCHECKED };
   }
