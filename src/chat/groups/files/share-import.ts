@@ -63,7 +63,7 @@ export const shareImportOperations = {
 
     const known = findOwnMessage(this, id);
     if (known && !awaitsShare(known, job)) return;
-    await this.assertLegacyWritable();
+    await this.assertLegacyWritable(true);
     const share = await openShare(this, { ...job, payloadKey, capsules });
     if (known) requireSameShare(known, share);
     this.assertOriginalAudience(share.message);

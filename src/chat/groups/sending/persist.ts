@@ -1,6 +1,6 @@
 import { throwIfAborted } from '@/basics/abort';
 import type { GroupMessage } from '@/model/messages/message-records';
-import { prepareSecureChat, prepareSecureGroupText } from '@/secure/protocol/chat/sending';
+import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import type { OutgoingIntent } from '../../outgoing-intent';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { activeVideoStages } from '../video/video-stages';
@@ -49,8 +49,7 @@ async function store(
     throwIfAborted(cleared, 'Отправка отменена.');
     chat.outgoingState(intent);
   };
-  const prepare = chat.stagesArchiveText(message) ? prepareSecureGroupText : prepareSecureChat;
-  const secureCheckpoint = await prepare(publicKey, secureTarget);
+  const secureCheckpoint = await prepareSecureChat(publicKey, secureTarget);
   if (secureCheckpoint) await hub.assertSecureAudience(chat.summary, secureCheckpoint);
   check();
   const record = secureCheckpoint ? { ...message, secureCheckpoint } : message;

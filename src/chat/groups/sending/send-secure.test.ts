@@ -21,7 +21,6 @@ vi.mock('@/secure/protocol/chat/active-rule', async original => ({
 }));
 vi.mock('@/secure/protocol/chat/sending', () => ({
   prepareSecureChat: async () => (relay.isOn ? { ...checkpoint, epoch: relay.epoch } : undefined),
-  prepareSecureGroupText: async () => (relay.isOn ? checkpoint : undefined),
   sendSecureChat: async (...args: unknown[]) => relay.sent.push(args) > 0,
 }));
 

@@ -49,8 +49,7 @@ export class LiveVideoUpload {
     if (!this.isLive) return;
     const { chat, reservation, signal } = this;
     const { storage, random, api } = chat.hub;
-    // The client asks the fence again before it sends bytes.
-    await this.requireWritable(true);
+    await this.requireWritable();
     const sealed = await Promise.all(
       parts.map(async (part, place) => {
         const content = archivePartOf(chat, reservation, first + place, encodeMediaBase64(part));
@@ -79,8 +78,8 @@ export class LiveVideoUpload {
     this.ask('discard', this.maximum).catch(() => {});
   }
 
-  private async requireWritable(staging = false): Promise<void> {
-    await this.chat.assertLegacyWritable(staging);
+  private async requireWritable(): Promise<void> {
+    await this.chat.assertLegacyWritable(true);
     this.check();
   }
 

@@ -107,7 +107,7 @@ export const streamingSendOperations = {
 
 async function canStream(chat: GroupConversation): Promise<boolean> {
   const { groupVideoStream, protocol } = chat.hub;
-  return groupVideoStream && protocol === 2 && !(await chat.secureActive());
+  return groupVideoStream && protocol === 2 && !(await chat.secureActive(true));
 }
 
 /** Stores the parts. Those that others follow leave at once, the last ones with the message. */

@@ -1,8 +1,8 @@
 import { hex } from '@/core/crypto/codecs';
 import { type PeerPacket, type SealedBox, seal } from '@/core/crypto/sealed-packets';
-import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
+import { assertLegacyPeerStaging } from '@/net/api/fence/legacy-write-fence';
 import { randomBytes } from '@/platform/random';
-import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
+import { checkSecureChat } from '@/secure/protocol/chat/active-rule';
 import type { ChatCore } from '../conversation/chat-core';
 
 /** A packet that is stored until it is sent, and is the same at every attempt: sealed already, except in a secure chat. */
@@ -15,8 +15,8 @@ export type Road = 'secure' | 'ordinary';
 
 /** How a packet of this chat travels now. Fails when nothing may be written to the peer. */
 export async function chooseRoad({ identity, peer, secureTarget }: ChatCore): Promise<Road> {
-  if (await isSecureChatActive(identity.publicKey, secureTarget)) return 'secure';
-  await assertLegacyWrite(identity.publicKey, { kind: 'peer', peer });
+  if (await checkSecureChat(identity.publicKey, secureTarget, true)) return 'secure';
+  await assertLegacyPeerStaging(identity.publicKey, { kind: 'peer', peer });
   return 'ordinary';
 }
 

@@ -7,7 +7,7 @@ import { newServer, startChat } from './peer-server.fixture';
 const relay = vi.hoisted(() => ({ sent: [] as unknown[] }));
 vi.mock('@/secure/protocol/chat/active-rule', async importOriginal => ({
   ...(await importOriginal<object>()),
-  isSecureChatActive: async () => true,
+  checkSecureChat: async () => true,
 }));
 vi.mock('@/secure/protocol/chat/sending', async importOriginal => ({
   ...(await importOriginal<object>()),

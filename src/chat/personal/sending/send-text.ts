@@ -12,7 +12,6 @@ import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import type { ComposerSubmission, OutgoingIntent } from '../../outgoing-intent';
 import type { Conversation } from '../conversation/conversation';
-import { canStagePeerText } from '../transport/packet-kinds';
 import { assertNotCancelled, withAudience } from './accept-message';
 import { discardPendingText, forgetPendingText, keepPendingText } from './composer-recovery';
 
@@ -56,8 +55,7 @@ export const sendTextOperations = {
   ): Promise<void> {
     const claim = intent && this.claimOutgoing('text', intent);
     try {
-      const isPlain = canStagePeerText(message);
-      const checkpoint = await prepareSecureChat(this.identity.publicKey, this.secureTarget, isPlain);
+      const checkpoint = await prepareSecureChat(this.identity.publicKey, this.secureTarget);
       await this.serialize(async () => {
         assertNotCancelled(claim);
         if (!findMessage(this.messages, message)) await this.appendOutgoing(withAudience(message, checkpoint));

@@ -84,7 +84,7 @@ export function createLegacyWriteFence(
     /** For what is only kept on the device until it is sent: asks no server. */
     assertLegacyGroupWireStaging: (owner: string, context: GroupContext) =>
       requireMayLeave(owner, context, unusedOnly(owner)),
-    assertLegacyPeerTextStaging: (owner: string, context: PeerContext) =>
+    assertLegacyPeerStaging: (owner: string, context: PeerContext) =>
       requireMayLeave(owner, context, unusedOnly(owner)),
 
     /**
@@ -201,7 +201,7 @@ export const {
   assertLegacyWrite,
   assertLegacyReception,
   assertLegacyGroupWireStaging,
-  assertLegacyPeerTextStaging,
+  assertLegacyPeerStaging,
   prepareLegacyGroupArchive,
 } = createLegacyWriteFence(
   readSecureMessagingStatus,

@@ -40,10 +40,9 @@ export async function canLeaveNow(
   return !required || fenceFor(await readEngineStatus(owner), owner, target) !== undefined;
 }
 
-/** With `isLocal`, for what a personal chat can keep until it is sent, no server is asked. */
+/** With `isLocal`, for what a chat can keep until it is sent, no server is asked: it is when that leaves. */
 export function checkSecureChat(owner: string, target: SecureChatTarget, isLocal: boolean): Promise<boolean> {
-  const recovery = isLocal && target.kind === 'peer' ? isUnusedChatRecovery : allowUnusedChatRecovery;
-  return isSecureChatActiveWithRecovery(owner, target, recovery);
+  return isSecureChatActiveWithRecovery(owner, target, isLocal ? isUnusedChatRecovery : allowUnusedChatRecovery);
 }
 
 export function isSecureChatActive(owner: string, target: SecureChatTarget): Promise<boolean> {
@@ -51,5 +50,5 @@ export function isSecureChatActive(owner: string, target: SecureChatTarget): Pro
 }
 
 export function isSecureGroupWireProtected(owner: string, target: SecureChatTarget): Promise<boolean> {
-  return isSecureChatActiveWithRecovery(owner, target, isUnusedChatRecovery);
+  return checkSecureChat(owner, target, true);
 }

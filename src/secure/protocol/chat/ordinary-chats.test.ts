@@ -6,7 +6,7 @@ import { provideNativeModule } from '@/native/find-module.memory';
 import { secureContextKey } from '../trust/chat-context';
 import { isSecureChatActiveWithRecovery, isSecureGroupWireProtected } from './active-rule';
 import { hasSecureGroupChats, secureGroupLifecycleStatuses } from './group-status';
-import { prepareSecureGroupText, sendSecureChat } from './sending';
+import { prepareSecureChat, sendSecureChat } from './sending';
 import { provideSecureSessions, type SessionServices } from './session-services';
 import { synchronizeSecureChats } from './synchronizing';
 import { type SecureChatTarget, secureChatContext } from './target';
@@ -36,7 +36,7 @@ test('without a secure chat everything stays ordinary', async () => {
   for (const state of [undefined, {}]) {
     if (state) engineSays(state);
     expect(await sendSecureChat(owner, peer, id, message)).toBe(false);
-    expect(await prepareSecureGroupText(owner, group)).toBeUndefined();
+    expect(await prepareSecureChat(owner, group)).toBeUndefined();
     expect(await secureGroupLifecycleStatuses(owner, [groupId])).toEqual(new Map());
     expect(await hasSecureGroupChats(owner)).toBe(false);
     await synchronizeSecureChats(owner);
@@ -66,7 +66,7 @@ test('a message of a secure chat never leaves in the ordinary way', async () => 
     fences: [peer, group].map(target => ({ contextKey: secureContextKey(secureChatContext(owner, target)) })),
   });
   await expect(sendSecureChat(owner, peer, id, message)).rejects.toThrow();
-  await expect(prepareSecureGroupText(owner, group)).rejects.toThrow();
+  await expect(prepareSecureChat(owner, group)).rejects.toThrow();
   expect(await hasSecureGroupChats(owner)).toBe(true);
   expect(await sendSecureChat(owner, { kind: 'peer', peer: other }, id, message)).toBe(false);
 
@@ -85,6 +85,7 @@ test('an untouched placeholder lets what can wait be written without a server', 
   engineSays({ revision: 0, ready: false, legacyBlocked: true, unusedRecovery: true });
   expect(await sendSecureChat(owner, peer, id, message, false, undefined, true)).toBe(false);
   expect(await isSecureGroupWireProtected(owner, group)).toBe(false);
+  for (const target of [peer, group]) expect(await prepareSecureChat(owner, target)).toBeUndefined();
   // There is no server to ask.
   await expect(sendSecureChat(owner, peer, id, message)).rejects.toThrow(failure);
 });

@@ -4,7 +4,7 @@ import { parseSecureChatCheckpoint, type SecureCheckpoint } from '@/core/formats
 import { parseSecureMedia } from '@/core/formats/secure-media';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { secureConversationId } from '../trust/chat-context';
-import { checkSecureChat, isSecureGroupWireProtected } from './active-rule';
+import { checkSecureChat } from './active-rule';
 import { leaseChats } from './chat-lease';
 import { failureOf } from './delivery';
 import { mediaDraftKey } from './media-draft';
@@ -82,19 +82,8 @@ async function audienceOfFile(
 export async function prepareSecureChat(
   owner: string,
   target: SecureChatTarget,
-  localRecovery = false,
 ): Promise<SecureCheckpoint | undefined> {
-  return (await checkSecureChat(owner, target, localRecovery)) ? prepareRoom(owner, target) : undefined;
-}
-
-export async function prepareSecureGroupText(
-  owner: string,
-  target: SecureChatTarget,
-): Promise<SecureCheckpoint | undefined> {
-  return (await isSecureGroupWireProtected(owner, target)) ? prepareRoom(owner, target) : undefined;
-}
-
-async function prepareRoom(owner: string, target: SecureChatTarget): Promise<SecureCheckpoint> {
+  if (!(await checkSecureChat(owner, target, true))) return undefined;
   const { coordinator } = await secureMessagingSession(owner);
   return coordinator.prepareMedia(secureConversationId(secureChatContext(owner, target)));
 }

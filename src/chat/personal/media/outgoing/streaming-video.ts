@@ -88,8 +88,7 @@ async function storeVideo(
       ...mediaV2ProvisionalAttachment({ name, reservedBytes, ...(caption && { caption }) }),
       delivery: (await request.delivery) ?? { v: 1 },
     };
-    // Whether an ordinary chat may be written to, its own binding asks.
-    const audience = await prepareSecureChat(identity.publicKey, chat.secureTarget, true);
+    const audience = await prepareSecureChat(identity.publicKey, chat.secureTarget);
     const checkpoint: MediaV2Checkpoint = audience
       ? { protocol: 'secure-v3', ...audience }
       : { protocol: 'pair-v2', epoch: mediaV2PairEpoch(chat) };
