@@ -155,8 +155,7 @@ export function createServerRoute({
     serviceRoutesEnabled: direct.active,
     verifiedServiceOrigin: direct.verifiedOrigin,
     serviceIdentityHeaders: direct.identityHeaders,
-    turnHosts: (origin: string) =>
-      direct.turnHosts(IS_ONE_ADDRESS && ROUTED.includes(origin) ? RIVU_IP_ORIGIN : origin),
+    turnHosts: (origin: string) => direct.turnHosts(ROUTED.includes(origin) ? RIVU_IP_ORIGIN : origin),
   };
 }
 
