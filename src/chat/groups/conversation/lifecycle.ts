@@ -3,7 +3,7 @@ import { hex } from '@/core/crypto/codecs';
 import { parseGroupSecureLifecycle } from '@/model/messages/groups/group-record';
 import { sameRecord } from '@/model/messages/history-lists';
 import type { GroupMessage } from '@/model/messages/message-records';
-import { canLeaveNow, isSecureChatActive, isSecureGroupWireProtected } from '@/secure/protocol/chat/active-rule';
+import { canLeaveNow, checkSecureChat } from '@/secure/protocol/chat/active-rule';
 import { registerSecureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
@@ -69,11 +69,10 @@ export const lifecycleOperations = {
     this.assertOpen();
   },
 
-  /** Whether messages take the secure road. `wire` asks for texts and receipts, which an ordinary server keeps sealed. */
-  async secureActive(this: GroupConversation, wire = false): Promise<boolean> {
+  /** Whether messages take the secure road. With `isLocal`, for what can be kept until it is sent, no server is asked. */
+  async secureActive(this: GroupConversation, isLocal = false): Promise<boolean> {
     this.assertOpen();
-    const isActive = wire ? isSecureGroupWireProtected : isSecureChatActive;
-    return isActive(this.publicKey, this.secureTarget);
+    return checkSecureChat(this.publicKey, this.secureTarget, isLocal);
   },
 
   /** Whether receipts can leave. While the group has yet to become secure they can't, and its server alone tells who has read. */

@@ -10,8 +10,7 @@ const relay = vi.hoisted(() => ({ sent: [] as unknown[], staged: [] as StagedMes
 
 vi.mock('@/secure/protocol/chat/active-rule', async importOriginal => ({
   ...(await importOriginal<object>()),
-  isSecureChatActive: async () => true,
-  isSecureGroupWireProtected: async () => true,
+  checkSecureChat: async () => true,
 }));
 vi.mock('@/secure/protocol/chat/sending', async importOriginal => ({
   ...(await importOriginal<object>()),

@@ -16,8 +16,7 @@ const checkpoint = {
 const relay = vi.hoisted(() => ({ isOn: false, epoch: 1, sent: [] as unknown[][], uploads: 0 }));
 vi.mock('@/secure/protocol/chat/active-rule', async original => ({
   ...(await original<object>()),
-  isSecureChatActive: async () => relay.isOn,
-  isSecureGroupWireProtected: async () => relay.isOn,
+  checkSecureChat: async () => relay.isOn,
 }));
 vi.mock('@/secure/protocol/chat/sending', () => ({
   prepareSecureChat: async () => (relay.isOn ? { ...checkpoint, epoch: relay.epoch } : undefined),

@@ -7,7 +7,7 @@ import { invitedTo, type Stay } from '@/model/messages/groups/group-record';
 import { createGroupWire, type GroupWireKind } from '@/model/messages/groups/group-wire';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { LegacyWriteContext } from '@/net/api/fence/legacy-write-context';
-import { assertLegacyGroupWireStaging, assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
+import { assertLegacyStaging, assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { GroupRevisedError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { electWire, outboxKey, replaceWire } from './outbox-record';
@@ -28,7 +28,7 @@ export const wireOperations = {
   /** Fails for a group that has moved to the secure protocol. With `staging` no server is asked: for what is only kept yet. */
   async assertLegacyWritable(this: GroupConversation, staging = false): Promise<void> {
     this.assertOpen();
-    const assertWrite = staging ? assertLegacyGroupWireStaging : assertLegacyWrite;
+    const assertWrite = staging ? assertLegacyStaging : assertLegacyWrite;
     await assertWrite(this.publicKey, this.legacyGroupContext());
     this.assertOpen();
   },

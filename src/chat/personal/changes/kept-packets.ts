@@ -1,6 +1,6 @@
 import { hex } from '@/core/crypto/codecs';
 import { type PeerPacket, type SealedBox, seal } from '@/core/crypto/sealed-packets';
-import { assertLegacyPeerStaging } from '@/net/api/fence/legacy-write-fence';
+import { assertLegacyStaging } from '@/net/api/fence/legacy-write-fence';
 import { randomBytes } from '@/platform/random';
 import { checkSecureChat } from '@/secure/protocol/chat/active-rule';
 import type { ChatCore } from '../conversation/chat-core';
@@ -16,7 +16,7 @@ export type Road = 'secure' | 'ordinary';
 /** How a packet of this chat travels now. Fails when nothing may be written to the peer. */
 export async function chooseRoad({ identity, peer, secureTarget }: ChatCore): Promise<Road> {
   if (await checkSecureChat(identity.publicKey, secureTarget, true)) return 'secure';
-  await assertLegacyPeerStaging(identity.publicKey, { kind: 'peer', peer });
+  await assertLegacyStaging(identity.publicKey, { kind: 'peer', peer });
   return 'ordinary';
 }
 

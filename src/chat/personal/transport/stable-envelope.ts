@@ -1,14 +1,14 @@
 import type { PeerPacket, SealedBox } from '@/core/crypto/sealed-packets';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { voiceBlobs } from '@/core/storage/media/blob-store';
-import { assertLegacyPeerStaging, assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
+import { assertLegacyStaging, assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import type { Conversation } from '../conversation/conversation';
 import { hasRecording, isStageableText } from './packet-kinds';
 
 export const stableEnvelopeOperations = {
   /** What a message was sealed to when it was first sent, or `sealed` from now on: a repeat is the same to the last byte. */
   async stableEnvelope(this: Conversation, packet: PeerPacket, sealed: SealedBox): Promise<SealedBox> {
-    const assertAllowed = isStageableText(packet) ? assertLegacyPeerStaging : assertLegacyWrite;
+    const assertAllowed = isStageableText(packet) ? assertLegacyStaging : assertLegacyWrite;
     await assertAllowed(this.identity.publicKey, { kind: 'peer', peer: this.peer });
     this.assertOpen();
     const key = `${this.historyKey}:outbox:${packet.id}`;

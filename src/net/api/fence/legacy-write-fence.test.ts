@@ -77,8 +77,8 @@ test.each<[string, unknown, 'comes in' | 'blocked', 'comes in' | 'blocked']>([
 test('a server can release an unused placeholder, and what stays on the device needs no server', async () => {
   const allow = vi.fn().mockResolvedValue(true);
   const fence = createLegacyWriteFence(async () => placeholder, false, allow);
-  await fence.assertLegacyPeerStaging(owner, { kind: 'peer', peer: friend });
-  await fence.assertLegacyGroupWireStaging(owner, group('8'));
+  await fence.assertLegacyStaging(owner, { kind: 'peer', peer: friend });
+  await fence.assertLegacyStaging(owner, group('8'));
   expect(allow).not.toHaveBeenCalled();
   await fence.assertLegacyWrite(owner, peer(friend), 'https://rivu.test');
   expect(allow).toHaveBeenCalledWith(owner, placeholder, 'https://rivu.test');

@@ -70,8 +70,6 @@ export function createLegacyWriteFence(
     if (isSecureChat(owner, context, status)) throw new LegacyWriteBlockedError();
   }
 
-  const unusedOnly = (owner: string) => (status: UnknownRecord) => isUnusedChatRecovery(owner, status);
-
   return {
     /** The check of every ordinary write. `origin` is the server that it goes to. */
     assertLegacyWrite: (owner: string, context: LegacyWriteContext, origin?: string) =>
@@ -82,10 +80,8 @@ export function createLegacyWriteFence(
       requireMayComeIn(owner, context, status => allowRecovery(owner, status, origin)),
 
     /** For what is only kept on the device until it is sent: asks no server. */
-    assertLegacyGroupWireStaging: (owner: string, context: GroupContext) =>
-      requireMayLeave(owner, context, unusedOnly(owner)),
-    assertLegacyPeerStaging: (owner: string, context: PeerContext) =>
-      requireMayLeave(owner, context, unusedOnly(owner)),
+    assertLegacyStaging: (owner: string, context: LegacyWriteContext) =>
+      requireMayLeave(owner, context, status => isUnusedChatRecovery(owner, status)),
 
     /**
      * `assertLegacyReception` for groups. Their messages are added inside the chat's lock, where no server can be asked. Gives back
@@ -197,15 +193,10 @@ function invalidStatus(): Error {
 }
 
 /** The fence of the app, over its one secure engine. */
-export const {
-  assertLegacyWrite,
-  assertLegacyReception,
-  assertLegacyGroupWireStaging,
-  assertLegacyPeerStaging,
-  prepareLegacyGroupArchive,
-} = createLegacyWriteFence(
-  readSecureMessagingStatus,
-  SECURE_MESSAGING_REQUIRED,
-  providedChatRecovery.allow,
-  providedChatRecovery.readOrigin,
-);
+export const { assertLegacyWrite, assertLegacyReception, assertLegacyStaging, prepareLegacyGroupArchive } =
+  createLegacyWriteFence(
+    readSecureMessagingStatus,
+    SECURE_MESSAGING_REQUIRED,
+    providedChatRecovery.allow,
+    providedChatRecovery.readOrigin,
+  );

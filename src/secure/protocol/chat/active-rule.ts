@@ -48,7 +48,3 @@ export function checkSecureChat(owner: string, target: SecureChatTarget, isLocal
 export function isSecureChatActive(owner: string, target: SecureChatTarget): Promise<boolean> {
   return checkSecureChat(owner, target, false);
 }
-
-export function isSecureGroupWireProtected(owner: string, target: SecureChatTarget): Promise<boolean> {
-  return checkSecureChat(owner, target, true);
-}

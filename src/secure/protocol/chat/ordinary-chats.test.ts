@@ -4,7 +4,7 @@ import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile
 import { setPairState } from '@/core/storage/history/pair-state';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { secureContextKey } from '../trust/chat-context';
-import { isSecureChatActiveWithRecovery, isSecureGroupWireProtected } from './active-rule';
+import { checkSecureChat, isSecureChatActiveWithRecovery } from './active-rule';
 import { hasSecureGroupChats, secureGroupLifecycleStatuses } from './group-status';
 import { prepareSecureChat, sendSecureChat } from './sending';
 import { provideSecureSessions, type SessionServices } from './session-services';
@@ -84,8 +84,10 @@ test('a message of a secure chat never leaves in the ordinary way', async () => 
 test('an untouched placeholder lets what can wait be written without a server', async () => {
   engineSays({ revision: 0, ready: false, legacyBlocked: true, unusedRecovery: true });
   expect(await sendSecureChat(owner, peer, id, message, false, undefined, true)).toBe(false);
-  expect(await isSecureGroupWireProtected(owner, group)).toBe(false);
-  for (const target of [peer, group]) expect(await prepareSecureChat(owner, target)).toBeUndefined();
+  for (const target of [peer, group]) {
+    expect(await checkSecureChat(owner, target, true)).toBe(false);
+    expect(await prepareSecureChat(owner, target)).toBeUndefined();
+  }
   // There is no server to ask.
   await expect(sendSecureChat(owner, peer, id, message)).rejects.toThrow(failure);
 });

@@ -1,6 +1,6 @@
 import type { Attachment } from '@/core/formats/attachment';
 import type { MessageOptions } from '@/model/messages/message-records';
-import { assertLegacyPeerStaging } from '@/net/api/fence/legacy-write-fence';
+import { assertLegacyStaging } from '@/net/api/fence/legacy-write-fence';
 import { randomBytes } from '@/platform/random';
 import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
 import { secureInitialPeerEpoch } from '@/secure/protocol/trust/chat-context';
@@ -51,7 +51,7 @@ export async function mediaV2OutgoingBinding(
     const { transport, authenticated } = mediaV2SecureBinding(chat, runtime, { ...video, checkpoint });
     return { transport: transport.sender, authenticated };
   }
-  const assertWritable = () => assertLegacyPeerStaging(identity.publicKey, { kind: 'peer', peer });
+  const assertWritable = () => assertLegacyStaging(identity.publicKey, { kind: 'peer', peer });
   await assertWritable();
   chat.assertSending(signal);
   if (!server) throw new Error(NO_SERVER);
