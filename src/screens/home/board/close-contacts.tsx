@@ -9,8 +9,7 @@ import { FavoriteSwipeHint } from '@/screens/people/rows/favorite-hint';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Icon } from '@/ui/kit/icons/icon';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { g } from '@/ui/kit/pages/page-styles';
+import { FailureNotice } from '@/ui/kit/notices/failure-notice';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -122,11 +121,7 @@ export function CloseContacts(props: CloseContactsProps) {
     <View style={styles.content}>
       {listHeader}
       {!searching && <SocialLauncher />}
-      {notice && (
-        <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
-          {t(notice.text)}
-        </TransientNotice>
-      )}
+      <FailureNotice notice={notice} />
       {favorites.length > 0 && (
         <View testID="favorite-contacts">
           <View ref={favoritesTarget} collapsable={false}>

@@ -4,8 +4,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { useMessenger } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/controls/button';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { g } from '@/ui/kit/pages/page-styles';
+import { FailureNotice } from '@/ui/kit/notices/failure-notice';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 
 /** Opens the chat with the support. The first time it becomes a contact. */
@@ -20,9 +19,7 @@ export function SupportButton() {
       <Button secondary disabled={isBusy} onPress={() => void run(async () => open(await supportContact()), say)}>
         {t('Чат службы поддержки')}
       </Button>
-      <TransientNotice key={notice?.id} accessibilityRole="alert" style={g.error}>
-        {t(notice?.text ?? '')}
-      </TransientNotice>
+      <FailureNotice notice={notice} />
     </>
   );
 }

@@ -4,7 +4,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { SETTING_NOT_SAVED } from '@/ui/kit/controls/switch-card';
 import { ThemedSwitch } from '@/ui/kit/controls/themed-switch';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { FailureNotice } from '@/ui/kit/notices/failure-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -39,11 +39,7 @@ export function SocialHomePreference() {
           onChange={() => void change()}
         />
       </View>
-      {notice && (
-        <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
-          {t(notice.text)}
-        </TransientNotice>
-      )}
+      <FailureNotice notice={notice} />
     </View>
   );
 }

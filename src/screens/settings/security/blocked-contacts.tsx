@@ -15,7 +15,7 @@ import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { themeChoiceSize } from '@/ui/kit/controls/service-theme-choices';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { Icon } from '@/ui/kit/icons/icon';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { FailureNotice } from '@/ui/kit/notices/failure-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -102,11 +102,7 @@ export function BlockedContacts({ onClose }: { onClose: () => void }) {
         <Button compact secondary disabled={isBusy || !chosen} onPress={() => chosen && unblock(chosen)}>
           {t('Разблокировать')}
         </Button>
-        {notice && (
-          <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
-            {t(notice.text)}
-          </TransientNotice>
-        )}
+        <FailureNotice notice={notice} />
         <Button compact disabled={isUnblocking} onPress={close}>
           {t('Закрыть')}
         </Button>

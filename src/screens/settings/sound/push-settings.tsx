@@ -14,8 +14,8 @@ import { appState } from '@/platform/app-state';
 import { hasNotices } from '@/platform/notices';
 import { hasAppSettings, openAppSettings } from '@/platform/open-link';
 import { Button } from '@/ui/kit/controls/button';
-import { type Notice, useNotice, useTask } from '@/ui/kit/hooks/use-task';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
+import { FailureNotice } from '@/ui/kit/notices/failure-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -111,7 +111,7 @@ export function PushSettings() {
             <Button compact disabled={isBusy} onPress={change}>
               {t(isBusy ? 'Подождите…' : status?.isReady ? 'Отключить уведомления' : 'Разрешить уведомления')}
             </Button>
-            <Failure notice={notice} />
+            <FailureNotice notice={notice} />
             <SectionText style={g.small}>
               {t(
                 isProtected
@@ -150,7 +150,7 @@ export function PushSettings() {
           >
             {t('Настройки уведомлений звонков')}
           </Button>
-          <Failure notice={callNotice} />
+          <FailureNotice notice={callNotice} />
           <SectionText style={g.body}>{t(backgroundText(status))}</SectionText>
           <SectionText style={g.small}>
             {t(
@@ -165,17 +165,6 @@ export function PushSettings() {
         </View>
       )}
     </>
-  );
-}
-
-/** Stands below the button that it is about: the two cards are longer than a phone is high. */
-function Failure({ notice }: { notice: Notice | undefined }) {
-  useLanguage();
-  if (!notice) return null;
-  return (
-    <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
-      {t(notice.text)}
-    </TransientNotice>
   );
 }
 

@@ -6,7 +6,7 @@ import { useCallBusy } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/controls/button';
 import { ThemedSwitch } from '@/ui/kit/controls/themed-switch';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
-import { TransientNotice } from '@/ui/kit/notices/transient-notice';
+import { FailureNotice } from '@/ui/kit/notices/failure-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import {
@@ -82,11 +82,7 @@ function LoadedPreferences() {
   );
   return (
     <>
-      {notice && (
-        <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
-          {t(notice.text)}
-        </TransientNotice>
-      )}
+      <FailureNotice notice={notice} />
       <View style={g.card}>
         <SwitchRow
           isHeading

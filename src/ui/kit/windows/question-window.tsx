@@ -6,7 +6,7 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { Button } from '../controls/button';
 import type { Notice } from '../hooks/use-task';
 import { ServiceScrollView } from '../keyboard/service-scroll-view';
-import { TransientNotice } from '../notices/transient-notice';
+import { FailureNotice } from '../notices/failure-notice';
 import { g } from '../pages/page-styles';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
@@ -48,11 +48,7 @@ export function QuestionWindow(props: QuestionWindowProps) {
         </SectionText>
         <SectionText style={g.label}>{name}</SectionText>
         {detail && <SectionText style={g.body}>{detail}</SectionText>}
-        {notice && (
-          <TransientNotice key={notice.id} accessibilityRole="alert" style={g.error}>
-            {t(notice.text)}
-          </TransientNotice>
-        )}
+        <FailureNotice notice={notice} />
         {children}
         <View ref={cancel}>
           <Button secondary disabled={isBusy} onPress={close}>
