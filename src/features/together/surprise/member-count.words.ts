@@ -9,4 +9,4 @@ const members = {
   it: ['partecipante', 'partecipanti'],
 } as const;
 
-export const memberCount = (language: Language, count: number): string => counted(count, members[language]);
+export const memberCount = (language: Language, count: number): string => counted(language, count, members[language]);

@@ -39,15 +39,18 @@ const words: { [language in Language]: { point: Forms; reply: Forms; update: For
 /** How many points, replies and new ones a photo has: “3 точки · 5 ответов”, “5 ответов”, “1 новый”. */
 export function photoPointCounts(language: Language, points: number, replies: number, updates: number) {
   const { point, reply, update } = words[language];
-  const answered = counted(replies, reply);
-  return { stats: `${counted(points, point)} · ${answered}`, replies: answered, updates: counted(updates, update) };
+  const say = (count: number, forms: Forms) => counted(language, count, forms);
+  const answered = say(replies, reply);
+  return { stats: `${say(points, point)} · ${answered}`, replies: answered, updates: say(updates, update) };
 }
 
 /** “3 получателя” */
-export const countedRecipients = (language: Language, count: number) => counted(count, words[language].recipient);
+export const countedRecipients = (language: Language, count: number) =>
+  counted(language, count, words[language].recipient);
 
-export function counted(count: number, [one, few, many]: Forms): string {
-  return `${count} ${many === undefined ? (count === 1 ? one : few) : { one, few, many }[russianForm(count)]}`;
+export function counted(language: Language, count: number, [one, few, many]: Forms): string {
+  const isOne = count === 1 || (count === 0 && language === 'fr');
+  return `${count} ${many === undefined ? (isOne ? one : few) : { one, few, many }[russianForm(count)]}`;
 }
 
 function russianForm(count: number): 'one' | 'few' | 'many' {
