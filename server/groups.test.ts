@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { WebSocket } from 'ws';
 import { type RunningServer, startServer } from './start';
 import { keptServer } from './testing/kept-server';
 import {
@@ -73,6 +74,26 @@ it('people join a group by their own decision, and whoever asked them learns of 
   await anna.post('/api/groups/profile', { name: 'Anna the Great', revision: 5 });
   expect((await unchanged()).body.groups[0].members[0].name).toBe('Anna the Great');
   expect((await changeGroup(anna, groupId, 'members/add', { members: [boris.key, randomHex(64)] })).status).toBe(409);
+});
+
+it('whoever is still asked into a group hears that it is over', async () => {
+  const groupId = randomHex(32);
+  await anna.post('/api/groups/create', {
+    ...newRequest(),
+    groupId,
+    title: 'Friends',
+    description: '',
+    members: [boris.key],
+  });
+  const { ticket } = (await boris.post('/api/events/ticket', {})).body;
+  const address = `${server.url.replace('http', 'ws')}/api/events`;
+  const socket = new WebSocket(address, ['rivu.events.v1', `rivu-ticket.${ticket}`]);
+  const heard: string[] = [];
+  socket.on('message', data => heard.push(data.toString()));
+  await expect.poll(() => heard).toHaveLength(1);
+  await changeGroup(anna, groupId, 'delete');
+  await expect.poll(() => heard[1]).toContain('groups');
+  socket.close();
 });
 
 it('administrators decide, and nobody over what has changed meanwhile', async () => {

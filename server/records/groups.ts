@@ -242,11 +242,14 @@ export function endMemberships(server: Server, groupId: string, members: readonl
   for (const { membership } of members) {
     sql('UPDATE group_members SET farewell = ? WHERE membership = ?').run(farewell, membership);
   }
+  // Only an answer closes the window of whoever is asked into it, and there is nothing left to answer.
+  const isOver = rest.length === 0;
+  const reached = isOver ? [...members, ...listInvited(server, groupId)] : members;
   server.events.changed(
-    members.map(({ person }) => person),
+    reached.map(({ person }) => person),
     'groups',
   );
-  if (rest.length === 0) clearAway(server, groupId);
+  if (isOver) clearAway(server, groupId);
 }
 
 /** Nobody can read any of it again. What was sent goes with the next sweeps, a piece at a time. */
