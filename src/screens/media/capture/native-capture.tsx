@@ -81,14 +81,17 @@ export function NativeCapture(props: NativeCaptureProps) {
                 <SectionText style={styles.small}>{`${count} / ${MOST_STORIES} · ${t('24 часа')}`}</SectionText>
               </Pressable>
               <View style={[styles.side, styles.end]}>
-                <TextButton
-                  label={t('Добавить историю')}
-                  isGreen={capture.isPublished}
-                  disabled={!canPublish}
-                  isBright={capture.isPublished}
-                  onPress={() => void capture.send()}
-                />
-                <StoryPublishHint readyKey={canPublish ? camera.file?.uri : undefined} />
+                {/* The hint points at the middle of what is around it. */}
+                <View>
+                  <TextButton
+                    label={t('Добавить историю')}
+                    isGreen={capture.isPublished}
+                    disabled={!canPublish}
+                    isBright={capture.isPublished}
+                    onPress={() => void capture.send()}
+                  />
+                  <StoryPublishHint readyKey={canPublish ? camera.file?.uri : undefined} />
+                </View>
               </View>
             </View>
             {pending}
