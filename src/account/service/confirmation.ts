@@ -37,6 +37,9 @@ export type SentCode = { id: string; retryAfter: number };
 /** Proves that somebody reads the letters of the account's address. */
 export type EmailRecovery = { login: string; publicKey: string; token: string; emailRecoveryRoot?: string };
 
+/** How the service refuses the proof of a phone or an address that was given too long ago. */
+export const OLD_PROOF = 'Подтверждение устарело. Повторите проверку.';
+
 export async function registrationEmailPolicy(of: Language = language()): Promise<RegistrationPolicy> {
   const { required, emailOnlyRecovery, callVerification } = await ask('email-policy', { language: of });
   const { enabled, countries }: UnknownRecord = isRecord(callVerification) ? callVerification : {};

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
-import type { LegalConsent } from '@/account/service/confirmation';
+import { type LegalConsent, OLD_PROOF } from '@/account/service/confirmation';
 import { createAccount, ExistingAccountError } from '@/account/session/registration';
 import { signIn } from '@/account/session/sign-in';
 import { exportRecoveryKey } from '@/account/vault/recovery-export';
@@ -34,7 +34,6 @@ const AFTER_TAP_MS = 250;
 
 const CHECK_FIELDS = 'Проверьте отмеченные поля.';
 const NO_CONSENT = 'Ознакомьтесь с документами и подтвердите согласие.';
-const OLD_PROOF = 'Подтверждение устарело. Повторите проверку.';
 const NO_CONDITIONS = 'Не удалось проверить условия регистрации. Вернитесь назад и повторите.';
 
 /** The way in, from the first page to the signed-in profile. Nothing of it is stored before the account is. */

@@ -1,7 +1,13 @@
 import { useEffect, useState } from 'react';
-import { type EmailRecovery, requestPasswordRecovery, verifyPasswordRecovery } from '@/account/service/confirmation';
+import {
+  type EmailRecovery,
+  OLD_PROOF,
+  requestPasswordRecovery,
+  verifyPasswordRecovery,
+} from '@/account/service/confirmation';
 import { resetRecoveredPassword } from '@/account/session/password-reset';
 import { readAccount } from '@/account/vault/account-record';
+import { failureText } from '@/core/i18n/failure-text';
 import { sessionChanged } from '@/net/api/access/session';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { isWholeCode } from '../look/code-field';
@@ -37,14 +43,18 @@ export function usePasswordRecovery(disabled: boolean) {
   const knowsKey = Boolean(verified?.emailRecoveryRoot) || hasDeviceKey || recoveryKey.trim() !== '';
   const canSave = !isBusy && !disabled && !!verified && password.length >= SHORTEST_PASSWORD && knowsKey;
 
+  const forgetCode = () => {
+    setRequestId('');
+    setVerified(undefined);
+    setCode('');
+    sayOfCode('');
+  };
+
   return {
     email,
     changeEmail(text: string) {
       setEmail(text);
-      setRequestId('');
-      setVerified(undefined);
-      setCode('');
-      sayOfCode('');
+      forgetCode();
     },
     secondsLeft,
     canSend,
@@ -83,7 +93,12 @@ export function usePasswordRecovery(disabled: boolean) {
       void run(async () => {
         sayOfCode('');
         if (!verified) throw new Error('Сначала подтвердите код из письма кнопкой «Принять код».');
-        await resetRecoveredPassword(verified, recoveryKey, password);
+        try {
+          await resetRecoveredPassword(verified, recoveryKey, password);
+        } catch (failure) {
+          if (failureText(failure) === OLD_PROOF) forgetCode();
+          throw failure;
+        }
         setPassword('');
         setRecoveryKey('');
         sessionChanged();
