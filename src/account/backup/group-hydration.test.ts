@@ -33,7 +33,7 @@ test('files that nobody has any more, or that aren’t what they claim to be, ar
   ]);
 
   expect(await hydrateGroupsForBackup(hub.identity, {})).toEqual(Array(4).fill('Friends'));
-  expect(served.reads).toEqual(Array(4).fill([0]));
+  expect(await hub.storage.blobGet(`${chat.mediaPrefix(there.message)}part:0`)).not.toBeNull();
 
   const another = await newGroupFile(chat, 7, boris, 2, 10);
   await chat.commit([another.message]);
