@@ -83,14 +83,13 @@ test('a task that somebody has just taken says so, and another one is taken once
   expect(result.current.isBlocked).toBe(false);
 });
 
-test('a task that is being written when the last one is taken, or when somebody leaves, waits in the chat', () => {
+test('a task that is being written when the last one is taken, or when somebody leaves, waits in the chat', async () => {
   const { result, entries, say, catchUp, unmount } = openEvent(true);
   act(() => result.current.setInput('Music'));
-  for (const task of [0, 1]) {
-    const [thread] = buildExperimentIndex(entries, people).threads.values();
-    const { packet, options } = advanceExperiment(thread!, boris, { action: 'claim', index: task });
-    say(boris, encodeExperiment(packet), options);
-  }
+  await act(async () => result.current.act('claim', result.current.thread!.steps[0]));
+  const [thread] = buildExperimentIndex(entries, people).threads.values();
+  const { packet, options } = advanceExperiment(thread!, boris, { action: 'claim', index: 1 });
+  say(boris, encodeExperiment(packet), options);
   catchUp();
   expect(result.current).toMatchObject({ input: '', error: 'Ваши слова ждут в поле сообщения чата.' });
   act(() => result.current.setInput('Games'));

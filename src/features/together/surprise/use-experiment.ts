@@ -145,7 +145,7 @@ export function useExperiment(options: ExperimentOptions) {
     say('');
     setSelected(key);
     setDraft(emptyDraft(tool));
-    setInput('');
+    leaveInput();
   };
   /** `make` is called at the press: what it builds on is the chat as it is then, and not as it was drawn. */
   const deliver = (make: () => Outgoing, after: (id: string) => void) =>
@@ -231,7 +231,7 @@ export function useExperiment(options: ExperimentOptions) {
         },
         id => {
           sent.current.set(selected, id);
-          setInput('');
+          if (action === 'add') setInput('');
         },
       );
     },
