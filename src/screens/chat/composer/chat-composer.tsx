@@ -1,7 +1,7 @@
-import { useState } from 'react';
 import { useLanguage } from '@/core/i18n/use-language';
 import { MESSAGE_TOO_LONG, type ReplyReference } from '@/model/messages/message-records';
 import { MessageReplyPreview } from '@/screens/actions/shared/reply-preview';
+import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { VoiceNotice } from '../notices/voice-notice';
 import { ComposerRow } from './composer-row';
 import { ComposerEmojis } from './emoji-panel';
@@ -37,7 +37,7 @@ export function ChatComposer({
 }: ChatComposerProps) {
   useLanguage();
   const { input, voice, isEmojiOpen, setEmojiOpen, attaching, attach } = composer;
-  const [emojiError, setEmojiError] = useState('');
+  const [emojiError, setEmojiError] = usePassingText();
   return (
     <>
       {reply && (

@@ -66,7 +66,6 @@ export type CameraControl = {
   /** The file is the caller's from now on. It is still shown. */
   take(): void;
   release(): void;
-  setError(text: string): void;
   /** A dialog of the system covers the camera, until the function that this gives back is called. */
   beginSystemUi(): () => void;
   /** A call has begun. */
@@ -298,7 +297,6 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
       ownsFile = false;
     },
     release,
-    setError: error => change({ error }),
     beginSystemUi() {
       systemDialogs++;
       let isShown = true;

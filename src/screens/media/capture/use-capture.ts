@@ -50,7 +50,8 @@ export function useCapture(host: CaptureHost) {
   const [isBusy, setBusy] = useState(false);
   const isRunning = useRef(false);
   const [caption, setCaption] = useState('');
-  const [captionError, setCaptionError] = usePassingText();
+  /** Why something couldn't be taken over or sent, in Russian. */
+  const [failure, fail] = usePassingText();
   const [isHd, setHd] = useState(false);
   const [isPublished, setPublished] = useState(false);
   /** Rises with every new picture or video. */
@@ -66,6 +67,7 @@ export function useCapture(host: CaptureHost) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the choice was made for the one before
   useEffect(() => {
     setHd(false);
+    fail('');
     if (uri) beginDraft();
   }, [uri]);
 
@@ -98,7 +100,7 @@ export function useCapture(host: CaptureHost) {
   const send = () =>
     run(async () => {
       if (story && !quality) {
-        camera.setError(qualityError || 'Не удалось загрузить качество историй. Повторите попытку.');
+        fail(qualityError || 'Не удалось загрузить качество историй. Повторите попытку.');
         return;
       }
       const sent = chosen();
@@ -115,7 +117,7 @@ export function useCapture(host: CaptureHost) {
         const ready = { ...sent, caption, ...(!story && { roundVideo: true }) };
         await host.onReady(ready, () => isOwn() && setPublished(true), hold);
       } catch (error) {
-        if (!isTaken && isOwn()) camera.setError(failureText(error));
+        if (!isTaken && isOwn()) fail(failureText(error));
         return;
       }
       if (!isOwn()) return;
@@ -138,9 +140,8 @@ export function useCapture(host: CaptureHost) {
     isFull,
     send,
     /** In Russian. */
-    error: camera.error || captionError,
-    setCaption: (text: string) =>
-      text.length > MESSAGE_TEXT_LIMIT ? setCaptionError(MESSAGE_TOO_LONG) : setCaption(text),
+    error: camera.error || failure,
+    setCaption: (text: string) => (text.length > MESSAGE_TEXT_LIMIT ? fail(MESSAGE_TOO_LONG) : setCaption(text)),
     toggleHd: () => setHd(!isHd),
     shoot() {
       if (phase === 'recording') return camera.finish();
@@ -181,7 +182,7 @@ export function useCapture(host: CaptureHost) {
         } catch (error) {
           if (!isShown.current) return;
           if (!hadPreview) camera.start();
-          camera.setError(failureText(error));
+          fail(failureText(error));
         } finally {
           endSystemUi();
         }
