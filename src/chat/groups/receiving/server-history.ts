@@ -8,7 +8,7 @@ import { isHiddenList } from './history-cursor';
 
 const ROWS_ASKED = 50;
 const MOST_ROWS = 100;
-/** A page is fresh for so long: that of the chat on screen, and those of the others, which nothing changes without the server's word. */
+/** A page is fresh for so long: that of the chat on screen, that of another one after news, and without any. */
 const FRESH_VISIBLE_MS = 1800;
 const FRESH_HIDDEN_MS = 15_000;
 const FRESH_UNCHANGED_MS = 300_000;
