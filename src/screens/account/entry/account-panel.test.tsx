@@ -7,6 +7,7 @@ import { applyLanguage } from '@/core/i18n/language';
 import { pressBack } from '@/platform/back-request.memory';
 import { files } from '@/platform/files.memory';
 import { pickedNext } from '@/platform/media-picker.memory';
+import { network } from '@/platform/network-state.memory';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import { AccountPanel } from './account-panel';
 
@@ -249,7 +250,10 @@ test('what keeps the buttons off is said at its field, once that is left', async
   view.unmount();
 });
 
-test('one retry brings the documents and the conditions, and a missing code is named', async () => {
+test.each([
+  ['a retry', () => press('Try again')],
+  ['the network that is back', () => act(async () => network.change({ connected: true, type: 'wifi' }))],
+])('%s brings the documents and the conditions, and a missing code is named', async (_, retry) => {
   engine.loadLegal.mockRejectedValueOnce(new Error('Не удалось загрузить документы.'));
   engine.policy.mockRejectedValueOnce(new Error('away'));
   const view = render(<AccountPanel />);
@@ -257,7 +261,7 @@ test('one retry brings the documents and the conditions, and a missing code is n
   await press('Create account');
   screen.getByText('Couldn’t load the documents.');
   expect(screen.queryByRole('button', { name: 'Email me a code' })).toBeNull();
-  await press('Try again');
+  await retry();
   await press('Create account');
   screen.getByText('Get a code by email, type it in and tap “Confirm code”.');
   view.unmount();

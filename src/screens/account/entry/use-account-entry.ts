@@ -4,6 +4,7 @@ import { createAccount, ExistingAccountError } from '@/account/session/registrat
 import { signIn } from '@/account/session/sign-in';
 import { exportRecoveryKey } from '@/account/vault/recovery-export';
 import { generateRecoveryKey } from '@/account/vault/recovery-key';
+import { watchNetworkReturn } from '@/chat/network-return';
 import { failureText } from '@/core/i18n/failure-text';
 import { saveLanguagePreference } from '@/core/i18n/language-preference';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -64,7 +65,15 @@ export function useAccountEntry(signedOut: boolean) {
 
   const { login, email, phone, password } = texts;
   const isRussian = language === 'ru';
-  const { policy, retry: retryPolicy } = useRegistrationPolicy(mode === 'create', language, () => say(NO_CONDITIONS));
+  const { policy, retry } = useRegistrationPolicy(mode === 'create', language, () => say(NO_CONDITIONS));
+  const retryPolicy = useSteadyHandler(() => {
+    say('');
+    retry();
+  });
+  const lacksPolicy = mode === 'create' && policy === null;
+  useEffect(() => {
+    if (lacksPolicy) return watchNetworkReturn(retryPolicy);
+  }, [lacksPolicy, retryPolicy]);
   const isOpen = isRegistrationOpen(policy, language);
   const binding = JSON.stringify([login.trim().toLowerCase(), phone, email, language, legal.consent ?? null]);
   const call = useCallVerification(binding);
@@ -251,10 +260,7 @@ export function useAccountEntry(signedOut: boolean) {
     consent: legal.consent,
     legalEdition,
     policy,
-    retryPolicy() {
-      say('');
-      retryPolicy();
-    },
+    retryPolicy,
     isOpen,
     binding,
     call,

@@ -1,5 +1,6 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useReducer, useState } from 'react';
 import type { LegalConsent } from '@/account/service/confirmation';
+import { watchNetworkReturn } from '@/chat/network-return';
 import { failureText } from '@/core/i18n/failure-text';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
@@ -16,7 +17,7 @@ export function useLegalAgreements(isRegistration: boolean, onChange: ConsentRep
   const usual: LegalRegion = isRussian ? 'ru' : 'eu';
   const [chosen, chooseRegion] = useState(usual);
   const region = isRegistration ? usual : chosen;
-  const [attempt, setAttempt] = useState(0);
+  const [attempt, retry] = useReducer((count: number) => count + 1, 0);
   const [loaded, setLoaded] = useState<LegalDocuments>();
   const [failure, setFailure] = useState('');
   const [ticks, setTicks] = useState<Ticks>({});
@@ -35,6 +36,9 @@ export function useLegalAgreements(isRegistration: boolean, onChange: ConsentRep
     );
     return () => loading.abort();
   }, [region, language, attempt]);
+  useEffect(() => {
+    if (failure) return watchNetworkReturn(retry);
+  }, [failure]);
 
   // Until the effect above has run, the documents of the last choice are still there.
   const documents = loaded?.region === region && loaded.language === language ? loaded : undefined;
@@ -49,7 +53,7 @@ export function useLegalAgreements(isRegistration: boolean, onChange: ConsentRep
     chooseRegion,
     documents,
     failure,
-    retry: () => setAttempt(attempt + 1),
+    retry,
     ticks,
     toggle: (id: LegalDocument['id']) => setTicks(now => ({ ...now, [id]: !now[id] })),
     open,
