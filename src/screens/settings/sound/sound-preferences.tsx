@@ -68,7 +68,7 @@ function LoadedPreferences() {
   const isCalling = useCallBusy();
   const [notice, say] = useNotice();
   const { run } = useTask();
-  const { save, listen } = useSamples(isCalling, say);
+  const { save, listen } = useSamples(isCalling);
   const change = (changes: Partial<AlertPreferences>) =>
     void run(
       () => save(changes),
@@ -76,9 +76,11 @@ function LoadedPreferences() {
       () => NOT_SAVED,
     );
   const listenButton = (text: string, isMessage: boolean) => (
-    <Button compact secondary icon="play" disabled={!preferences.sound || isCalling} onPress={() => listen(isMessage)}>
-      {text}
-    </Button>
+    <ListenButton
+      text={text}
+      disabled={!preferences.sound || isCalling}
+      onPress={sayHere => void listen(isMessage, sayHere)}
+    />
   );
   return (
     <>
@@ -137,8 +139,28 @@ function tones<Id extends string>(
   return (Object.keys(names) as Id[]).map(id => ({ id, name: t(names[id]), note: noteOf(id) }));
 }
 
+type ListenButtonProps = {
+  /** Translated. */
+  text: string;
+  disabled: boolean;
+  /** Gets what says why nothing is heard. */
+  onPress: (say: (text: string) => void) => void;
+};
+
+function ListenButton({ text, disabled, onPress }: ListenButtonProps) {
+  const [notice, say] = useNotice();
+  return (
+    <>
+      <Button compact secondary icon="play" disabled={disabled} onPress={() => onPress(say)}>
+        {text}
+      </Button>
+      <FailureNotice notice={notice} />
+    </>
+  );
+}
+
 /** Saves preferences, and plays what was chosen. A sample ends when something else is chosen, with a call and with the page. */
-function useSamples(isCalling: boolean, say: (text: string) => void) {
+function useSamples(isCalling: boolean) {
   const saving = useRef<Promise<void>>(undefined);
   const wishes = useRef(0);
   const stop = () => {
@@ -161,7 +183,7 @@ function useSamples(isCalling: boolean, say: (text: string) => void) {
         if (saving.current === own) saving.current = undefined;
       }
     },
-    async listen(isMessage: boolean) {
+    async listen(isMessage: boolean, say: (text: string) => void) {
       const own = ++wishes.current;
       say('');
       try {
