@@ -1,6 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
+import { network } from '@/platform/network-state.memory';
 import { type Blur, RegistrationAvailability } from './availability';
 
 type Answer = { loginAvailable: boolean };
@@ -37,16 +38,20 @@ test('an answer counts only for the login that was asked about', async () => {
   view.unmount();
 });
 
-test('leaving the field asks by itself, unless there is an answer or nothing to ask', async () => {
+test('leaving the field asks by itself, and so does the network that is back, unless there is an answer or nothing to ask', async () => {
   const view = render(field('ve', { value: 've' }));
   expect(asked).toHaveLength(0);
   view.rerender(field('vera', { value: 'vera' }));
   await asked[0]!.answer(new Error('Нет ответа сервера.'));
   screen.getByText('Нет ответа сервера.');
   view.rerender(field('vera', { value: 'vera' }));
-  await asked[1]!.answer({ loginAvailable: true });
+  await asked[1]!.answer(new Error('Нет ответа сервера.'));
+  const comeBack = () => act(async () => network.change({ connected: true, type: 'wifi' }));
+  await comeBack();
+  await asked[2]!.answer({ loginAvailable: true });
   view.rerender(field('vera', { value: 'vera' }));
-  expect(asked).toHaveLength(2);
+  await comeBack();
+  expect(asked).toHaveLength(3);
   screen.getByLabelText('Логин свободен');
   view.unmount();
 });
