@@ -5,7 +5,7 @@ import { phoneTest } from './phone-test';
 
 phoneTest('a photo is shared for a day, and its author learns who likes it', async stage => {
   const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
-  for (const device of ['CAMERA', 'RECORD_AUDIO']) await anna.do('allow', `android.permission.${device}`);
+  await anna.do('allow', 'android.permission.CAMERA');
   await anna.press('Мой статус');
   await anna.press('Режим фото');
   await anna.press('Сделать фото');

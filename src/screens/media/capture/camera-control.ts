@@ -254,7 +254,9 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
     reconfigure(mode, facing) {
       const { phase, ready } = state;
       const isIdle = !isCapturing && !isStarting && !systemDialogs && !host().isCallBusy && isInFront();
-      if (isOpen && isIdle && (phase === 'preview' || (phase === 'ready' && ready))) control.start(mode, facing);
+      // A photo needs no microphone: whoever allows none can still take one.
+      const isThere = phase === 'preview' || phase === 'error' || (phase === 'ready' && ready);
+      if (isOpen && isIdle && isThere) control.start(mode, facing);
     },
     markReady(session) {
       if (isCurrent(session)) change({ ready: true });

@@ -94,7 +94,8 @@ export function useCapture(host: CaptureHost) {
   };
   useBegunWork(isPreview || phase === 'recording' || phase === 'finishing');
   const isLocked = isBusy || phase === 'recording' || phase === 'finishing';
-  const isSwitchable = !isLocked && !isCallBusy && (isPreview || (phase === 'ready' && camera.ready));
+  const isSwitchable =
+    !isLocked && !isCallBusy && (isPreview || phase === 'error' || (phase === 'ready' && camera.ready));
   const isFull = story && count >= MOST_STORIES;
 
   const send = () =>
