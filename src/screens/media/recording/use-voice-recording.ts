@@ -1,6 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { VOICE_MAX_MS } from '@/core/formats/voice-message';
-import { askBeforeLeaving } from '@/platform/app-leaving';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import {
   createRecordingControl,
@@ -57,10 +56,8 @@ export function useVoiceRecording<Place extends OutgoingReservation>(
   }, [control, enabled, calling]);
 
   const { phase, visual, atLimit, error } = useSyncExternalStore(control.watch, control.state, control.state);
-  const isBegun = phase !== 'idle';
-  useBegunWork(isBegun);
   // Until it is stored it is nowhere but here, also for the moment after it was sent.
-  useEffect(() => (isBegun ? askBeforeLeaving() : undefined), [isBegun]);
+  useBegunWork(phase !== 'idle');
   const listening = phase === 'listening';
   const elapsedMs = useElapsed(listening && !options.pauseOnRelease);
   const { start, pause, stop, finish, cancel, clearError } = control;
