@@ -1,11 +1,11 @@
-import { memo, type ReactNode, useEffect, useReducer, useState } from 'react';
+import { memo, type ReactNode, useReducer, useState } from 'react';
 import { type GestureResponderEvent, Image, type LayoutRectangle, Pressable, StyleSheet, View } from 'react-native';
-import { watchNetworkReturn } from '@/chat/network-return';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { Place } from '@/model/messages/place-text';
 import { MAP_SITES } from '@/net/deployment';
 import { chooseWebLink } from '@/screens/message/links/open-web-link';
+import { useNetworkReturn } from '@/ui/kit/hooks/network-return';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -41,9 +41,7 @@ export const LocationMap = memo(
     const [hasFailed, setFailed] = useState(false);
     // A map that lacks pictures is drawn anew once there is a network.
     const [attempt, loadAgain] = useReducer((count: number) => count + 1, 0);
-    useEffect(() => {
-      if (hasFailed) return watchNetworkReturn(loadAgain);
-    }, [hasFailed]);
+    useNetworkReturn(hasFailed, loadAgain);
     const shown = { centre: moved ?? point, zoom };
     const show = (next: MapView) => {
       setMoved(next.centre);

@@ -1,6 +1,5 @@
 import { useEffect, useReducer, useState } from 'react';
 import type { PickedFile } from '@/chat/media/prepare/picked-file';
-import { watchNetworkReturn } from '@/chat/network-return';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { StoryDraftPreparation } from '@/chat/stories/story-draft';
 import { fetchStoryQuality, publishPicked, warmStory } from '@/chat/stories/story-job';
@@ -10,6 +9,7 @@ import { useContacts } from '@/model/contacts/use-account';
 import type { StoryQuality } from '@/net/api/records/story-quality';
 import { NativeCapture } from '@/screens/media/capture/native-capture';
 import { useHub } from '@/screens/shell/messenger-context';
+import { useNetworkReturn } from '@/ui/kit/hooks/network-return';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { PendingStories } from '../pending-stories';
 
@@ -84,8 +84,6 @@ function useStoryQuality(hub: Messenger) {
     );
     return () => control.abort();
   }, [hub, attempt]);
-  useEffect(() => {
-    if (error) return watchNetworkReturn(retry);
-  }, [error]);
+  useNetworkReturn(error !== '', retry);
   return { quality, error, retry };
 }

@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
-import { watchNetworkReturn } from '@/chat/network-return';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { ServerStoryEntry } from '@/chat/stories/feed';
 import { deleteServerStory } from '@/chat/stories/removals';
@@ -11,7 +10,7 @@ import { adoptStorySession, storySessionBuffer } from '@/core/storage/cache/stor
 import { composerDrafts } from '@/model/messages/unsent/drafts';
 import { useScreenInsets } from '@/platform/window-frame';
 import { useStoryKeyboard } from '@/screens/media/capture/story-keyboard';
-import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { useNetworkReturn } from '@/ui/kit/hooks/network-return';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -113,12 +112,11 @@ export function NativeStoryViewer({
     }
     onRetry();
   };
-  const goOn = useSteadyHandler(() => {
+  useNetworkReturn(true, () => {
     const isMissing = entry && failed.current.has(entry.id);
     failed.current.clear();
     if (isMissing && !isKept.current) retry();
   });
-  useEffect(() => watchNetworkReturn(goOn), [goOn]);
   const remove = async ({ id }: ServerStoryEntry) => {
     const isLast = entries.length === 1;
     if (!isLast) show(following[0]!);

@@ -4,7 +4,6 @@ import { createAccount, ExistingAccountError } from '@/account/session/registrat
 import { signIn } from '@/account/session/sign-in';
 import { exportRecoveryKey } from '@/account/vault/recovery-export';
 import { generateRecoveryKey } from '@/account/vault/recovery-key';
-import { watchNetworkReturn } from '@/chat/network-return';
 import { failureText } from '@/core/i18n/failure-text';
 import { saveLanguagePreference } from '@/core/i18n/language-preference';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -13,6 +12,7 @@ import { sessionChanged, signedOutProfile } from '@/net/api/access/session';
 import { askBeforeLeaving } from '@/platform/app-leaving';
 import { keyboard } from '@/platform/keyboard';
 import { useHub } from '@/screens/shell/messenger-context';
+import { useNetworkReturn } from '@/ui/kit/hooks/network-return';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import type { Blur } from './availability';
@@ -66,14 +66,11 @@ export function useAccountEntry(signedOut: boolean) {
   const { login, email, phone, password } = texts;
   const isRussian = language === 'ru';
   const { policy, retry } = useRegistrationPolicy(mode === 'create', language, () => say(NO_CONDITIONS));
-  const retryPolicy = useSteadyHandler(() => {
+  const retryPolicy = () => {
     say('');
     retry();
-  });
-  const lacksPolicy = mode === 'create' && policy === null;
-  useEffect(() => {
-    if (lacksPolicy) return watchNetworkReturn(retryPolicy);
-  }, [lacksPolicy, retryPolicy]);
+  };
+  useNetworkReturn(mode === 'create' && policy === null, retryPolicy);
   const isOpen = isRegistrationOpen(policy, language);
   const binding = JSON.stringify([login.trim().toLowerCase(), phone, email, language, legal.consent ?? null]);
   const call = useCallVerification(binding);

@@ -1,11 +1,11 @@
 import { useEffect, useReducer, useState } from 'react';
-import { watchNetworkReturn } from '@/chat/network-return';
 import { failureText } from '@/core/i18n/failure-text';
 import { mediaResourceKey, type ResourceMessage } from '@/core/storage/cache/media-resource-keys';
 import type { MediaResource, MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource, loadNativeMediaResource, peekMediaResource } from '@/core/storage/cache/media-resources';
 import { MEDIA_REMOVED } from '@/core/storage/media/prepared-media';
 import { statusOf } from '@/net/api/client/request-errors';
+import { useNetworkReturn } from '@/ui/kit/hooks/network-return';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 /** Its file went while it was shown. */
@@ -51,9 +51,7 @@ export function useNativeMediaResource(
   useEffect(start, [start, source, key, peerKey, turn]);
   const isCurrent = shown?.key === key && (shown.resource ? !shown.resource.unavailable : shown.turn === turn);
   const isMissing = isCurrent && shown.error !== undefined && !isGoneForGood(shown.error);
-  useEffect(() => {
-    if (isMissing) return watchNetworkReturn(goOn);
-  }, [isMissing]);
+  useNetworkReturn(isMissing, goOn);
   return isCurrent ? shown : { resource: peekMediaResource(source, message) };
 }
 
