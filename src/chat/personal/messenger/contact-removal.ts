@@ -37,7 +37,7 @@ export const contactRemovalOperations = {
 
   /** The other one has ended it: their chat goes, too. Who does so themselves knows. */
   tellOfGoneContact(this: Messenger, { publicKey: peer, name }: Contact): void {
-    if (this.deletionRequests.has(peer)) return;
+    if (this.deleting.has(peer)) return;
     this.goneContacts.set(peer, name);
     this.saveLocal().catch(() => {});
     this.emit();
@@ -71,9 +71,14 @@ export const contactRemovalOperations = {
     if (!this.api) throw new Error('Для удаления у обоих участников подключитесь к серверу.');
     const request = this.deletionRequests.get(peer) ?? hex(randomBytes(16));
     this.deletionRequests.set(peer, request);
-    const removal = await this.api.removeContact(peer, request);
-    if (hasEndedNothing(removal)) await removeHere(this, peer);
-    else await reconcileContactRemovals([removal], removed => this.dropRemovedPeer(removed));
+    this.deleting.add(peer);
+    try {
+      const removal = await this.api.removeContact(peer, request);
+      if (hasEndedNothing(removal)) await removeHere(this, peer);
+      else await reconcileContactRemovals([removal], removed => this.dropRemovedPeer(removed));
+    } finally {
+      this.deleting.delete(peer);
+    }
     this.deletionRequests.delete(peer);
     this.wake();
   },

@@ -114,6 +114,8 @@ export class Messenger {
   readonly dropped = new Map<string, Promise<void>>();
   /** The server's name for each deletion that it has not confirmed yet. */
   readonly deletionRequests = new Map<string, string>();
+  /** Whom the user is deleting now. */
+  readonly deleting = new Set<string>();
 
   readonly incoming = new IncomingDeliveryQueue();
   readonly knownEnvelopes = new KnownEnvelopes();

@@ -64,6 +64,9 @@ test('whoever is removed by a contact learns of it, also after a restart, unless
     return [...(await readLocalRecord(hub.identity!)).goneContacts.values()];
   };
   await hub.deleteContact(boris.dialog(hub).contact);
+  // A deletion that failed is none.
+  vi.spyOn(hub.api!, 'removeContact').mockRejectedValueOnce(new TypeError('Network request failed'));
+  await expect(hub.deleteContact(vera.dialog(hub).contact)).rejects.toThrow('Network request failed');
   for (const { person } of [vera, gleb]) await person.post('/api/contacts/remove', { peer: me.key, id: randomHex(32) });
   hub.wake();
   await vi.waitFor(() => expect([...hub.goneContacts.values()].sort()).toEqual(['Gleb', 'Vera']));
