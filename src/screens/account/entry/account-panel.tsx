@@ -68,7 +68,7 @@ export function AccountPanel(props: AccountPanelProps) {
             onRestore={signedOut ? undefined : () => entry.leaveTo('restore')}
           />
         )}
-        {entry.mode === 'login' && <SignInForm entry={entry} compact={compact} canRegister={!signedOut} />}
+        {entry.mode === 'login' && <SignInForm entry={entry} compact={compact} isNewDevice={!signedOut} />}
         {(isRegistering || isKeyShown) && (
           <RegistrationForm entry={entry} compact={compact} hideBrandFooter={hideBrandFooter} />
         )}

@@ -13,11 +13,11 @@ import type { AccountEntry } from './use-account-entry';
 type SignInFormProps = {
   entry: AccountEntry;
   compact: boolean;
-  /** Whether somebody without an account can go on to get one. */
-  canRegister: boolean;
+  /** No profile lies on this device yet: people can also get an account, or have theirs back from a backup. */
+  isNewDevice: boolean;
 };
 
-export function SignInForm({ entry, compact, canRegister }: SignInFormProps) {
+export function SignInForm({ entry, compact, isNewDevice }: SignInFormProps) {
   useLanguage();
   const { texts, issues, isBusy, isPasswordShown } = entry;
   return (
@@ -67,7 +67,7 @@ export function SignInForm({ entry, compact, canRegister }: SignInFormProps) {
       <Button compact={compact} secondary disabled={isBusy} onPress={() => entry.leaveTo('forgot')}>
         {t('Забыли пароль')}
       </Button>
-      {canRegister && (
+      {isNewDevice && (
         <Button compact={compact} secondary disabled={isBusy} onPress={() => entry.leaveTo('create')}>
           {t('У меня ещё нет аккаунта')}
         </Button>
@@ -77,6 +77,13 @@ export function SignInForm({ entry, compact, canRegister }: SignInFormProps) {
           'Вход выполняется через наш сервер. Старые контакты вернутся, только если вы успели сохранить их в аккаунте.',
         )}
       </SectionText>
+      {isNewDevice && (
+        <SectionText style={g.small}>
+          {t(
+            'Личные чаты вернёт только резервная копия. Восстановите её до входа: потом на этом устройстве это не получится.',
+          )}
+        </SectionText>
+      )}
       <Button compact={compact} secondary disabled={isBusy} onPress={entry.goBack}>
         {t('Назад')}
       </Button>
