@@ -1,11 +1,10 @@
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import type { OutgoingIntent } from '@/chat/outgoing-intent';
 import type { VoiceMessage } from '@/core/formats/voice-message';
-import { composerDrafts } from '@/model/messages/unsent/drafts';
+import { useUnsentWords } from '@/screens/chat/composer/unsent-words';
 import { useVoiceRecording } from '@/screens/media/recording/use-voice-recording';
 import { useCallBusy } from '@/screens/shell/messenger-context';
-import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import type { VoiceDiscussionMoment } from './discussion-index';
 
@@ -39,13 +38,7 @@ export function useMomentComposer({ chat, moment, onSend, onSpeak }: ComposerOpt
     () => chat.reserveOutgoing(),
     { pauseOnRelease: true, scope: chat, calling: useCallBusy() },
   );
-  // What was typed and not sent waits in the message field of the chat.
-  const leaveWords = useSteadyHandler(() => {
-    if (!isSending && draft.trim()) {
-      composerDrafts.leaveWords({ owner: chat.publicKey, target: chat.target }, draft.trim());
-    }
-  });
-  useEffect(() => leaveWords, [leaveWords]);
+  useUnsentWords(chat, isSending ? '' : draft);
   const isLocked = isSending || recorder.starting || recorder.hasRecording || recorder.processing;
   const begin = () => {
     setSaved(false);

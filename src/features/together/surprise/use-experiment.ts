@@ -19,9 +19,8 @@ import {
 } from '@/model/activities/experiment/threads';
 import { refKey, sameRef } from '@/model/activities/packet-text';
 import type { MessageOptions, MessageRef } from '@/model/messages/message-records';
-import { composerDrafts } from '@/model/messages/unsent/drafts';
+import { useUnsentWords } from '@/screens/chat/composer/unsent-words';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
-import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import type { RunTask } from '@/ui/kit/hooks/use-task';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
@@ -126,13 +125,10 @@ export function useExperiment(options: ExperimentOptions) {
   };
   const isMissing = selected !== '' && !thread;
   const isOver = isMissing || isStopped || !!thread?.resolved;
-  const leaveInput = useSteadyHandler(() => {
-    if (!input.trim()) return;
-    composerDrafts.leaveWords({ owner: own, target: wordsTo.target }, input.trim());
+  const leaveInput = useUnsentWords(wordsTo, input, () => {
     setInput('');
     say('Ваши слова ждут в поле сообщения чата.');
   });
-  useEffect(() => leaveInput, [leaveInput]);
   // Nobody adds a task any more, also not one that is just being written.
   useEffect(() => {
     if (isOver) leaveInput();

@@ -125,7 +125,7 @@ test('what somebody is writing when the talk ends, or when they leave, waits in 
   const target = `personal:${anna}` as const;
   // The room of a card has no field of its own.
   const room = { publicKey: boris } as OpenChat;
-  const wordsTo = { target } as OpenChat;
+  const wordsTo = { publicKey: boris, target } as OpenChat;
   const { result, rerender, unmount } = renderHook(() => {
     const [thread] = photoPointPresentation(chat.entries).roots.values();
     return useThread({ chat: room, wordsTo, thread: thread! });

@@ -10,9 +10,8 @@ import {
   type PhotoPointThread,
   photoPointNextNumber,
 } from '@/model/activities/photo-point/thread-record';
-import { composerDrafts } from '@/model/messages/unsent/drafts';
 import { keyboard } from '@/platform/keyboard';
-import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { useUnsentWords } from '@/screens/chat/composer/unsent-words';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
@@ -139,16 +138,11 @@ export function useThread({ chat, wordsTo = chat, thread, initialQuestion }: Thr
     questions.length > 0 &&
     !questions.some(each => commentsOf(each).length);
 
+  // What is being sent has arrived with the agreement that ends the talk.
+  const unsent = [text.trim(), !isBusy && comment.trim()].filter(Boolean).join('\n');
+  const leaveWords = useUnsentWords(wordsTo, unsent, () => change({ text: '', comment: '', hasLeftWords: true }));
+
   // What changes in the thread while the user looks at it.
-  const leaveWords = useSteadyHandler(() => {
-    // What is being sent has arrived with the agreement that ends the talk.
-    const words = [text.trim(), !isBusy && comment.trim()].filter(Boolean).join('\n');
-    if (!words) return;
-    composerDrafts.leaveWords({ owner: own, target: wordsTo.target }, words);
-    change({ text: '', comment: '', hasLeftWords: true });
-  });
-  // The window is closed, or goes with its photo.
-  useEffect(() => leaveWords, [leaveWords]);
   const isGone = !!state.selected && !questions.some(each => keyOf(each) === state.selected);
   const wasRemoved = removedQuestions.some(each => keyOf(each) === state.selected);
   const settled = questions.find(each => keyOf(each) === settledKey);
