@@ -56,7 +56,7 @@ export function ReelRecorder({ confirmLabel, onClose, onRecorded }: ReelRecorder
               <RoundButton icon="close" label={t('Закрыть')} onPress={close} />
             </View>
           </View>
-          <View style={{ width: side, height: side }}>
+          <View style={[styles.picture, { height: side }]}>
             <CapturePicture capture={capture} story={false} />
             {!isPreview && <RoundFrame />}
           </View>
@@ -104,6 +104,7 @@ const CARD = '#16304a';
 const styles = StyleSheet.create({
   page: { flex: 1, alignItems: 'center', justifyContent: 'center', backgroundColor: '#071d31b3' },
   card: {
+    maxHeight: '100%',
     alignItems: 'center',
     gap: uiSize(16),
     paddingHorizontal: PADDING,
@@ -114,6 +115,8 @@ const styles = StyleSheet.create({
   },
   top: { width: '100%', minHeight: uiSize(48), alignItems: 'center', justifyContent: 'center' },
   close: { position: 'absolute', right: 0, top: 0 },
+  /** Gives way to whatever else has to be seen: a reason, or two buttons one below the other. */
+  picture: { flexShrink: 1, minHeight: 0, aspectRatio: 1 },
   frame: { ...StyleSheet.flatten(StyleSheet.absoluteFill), pointerEvents: 'none' },
   row: {
     width: '100%',
