@@ -1,4 +1,5 @@
 import { useEffect, useReducer, useState } from 'react';
+import { isOutage } from '@/basics/outage';
 import { failureText } from '@/core/i18n/failure-text';
 import { mediaResourceKey, type ResourceMessage } from '@/core/storage/cache/media-resource-keys';
 import type { MediaResource, MediaSource } from '@/core/storage/cache/media-resource-loading';
@@ -21,6 +22,8 @@ type ShownMedia = {
   resource?: MediaResource | undefined;
   /** Why there is none, in Russian. */
   error?: string;
+  /** Only the way to the server is to blame. */
+  isCutOff?: boolean;
 };
 
 /**
@@ -44,14 +47,13 @@ export function useNativeMediaResource(
       message,
       peerKey,
       resource => setShown({ key, turn, resource }),
-      error => setShown({ key, turn, error }),
+      (error, isCutOff) => setShown({ key, turn, error, isCutOff }),
     ),
   );
   // biome-ignore lint/correctness/useExhaustiveDependencies: all that makes it another file
   useEffect(start, [start, source, key, peerKey, turn]);
   const isCurrent = shown?.key === key && (shown.resource ? !shown.resource.unavailable : shown.turn === turn);
-  const isMissing = isCurrent && shown.error !== undefined && !isGoneForGood(shown.error);
-  useNetworkReturn(isMissing, goOn);
+  useNetworkReturn(isCurrent && shown.isCutOff === true, goOn);
   return isCurrent ? shown : { resource: peekMediaResource(source, message) };
 }
 
@@ -63,7 +65,7 @@ type LoadMedia = (
   /** Called again when the file has gained its preview. */
   show: (resource: MediaResource) => void,
   /** Also called when the file goes while it is shown. */
-  fail: (error: string) => void,
+  fail: (error: string, isCutOff: boolean) => void,
 ) => () => void;
 
 /** Loads one file after the other. The one that is shown is kept until the next is there, or its view goes. */
@@ -87,7 +89,7 @@ function createMediaLoader(): { load: LoadMedia; close: () => void } {
           let isHeld = true;
           const tell = () => {
             if (!resource.unavailable) show(resource);
-            else void whyGone(source, message).then(reason => isHeld && fail(reason));
+            else void whyGone(source, message).then(reason => isHeld && fail(reason, false));
           };
           tell();
           const unwatch = resource.watch(tell);
@@ -98,7 +100,7 @@ function createMediaLoader(): { load: LoadMedia; close: () => void } {
           };
         },
         (error: Error) => {
-          if (isWanted) fail(statusOf(error) === 410 ? FILE_GONE : failureText(error));
+          if (isWanted) fail(statusOf(error) === 410 ? FILE_GONE : failureText(error), isOutage(error));
         },
       );
       return () => {
