@@ -1,5 +1,6 @@
 import { act, render, screen } from '@testing-library/react';
 import { expect, test } from 'vitest';
+import { outage } from '@/basics/outage';
 import { applyLanguage } from '@/core/i18n/language';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { network } from '@/platform/network-state.memory';
@@ -12,7 +13,7 @@ test('a recording that the network has cut off comes once it is back', async () 
   let isCut = true;
   const source = {
     async voiceData() {
-      if (isCut) throw new Error('Нет связи.');
+      if (isCut) throw outage(new Error('Нет связи.'));
       return { ...voice, base64: 'AQID' };
     },
   } as unknown as ChatMediaSource;
