@@ -1,6 +1,7 @@
 import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { isReaction, type ReactionValue } from '@/model/messages/reactions';
+import { isRefusal } from '@/net/api/client/request-errors';
 import { eachOnce, tryAll } from '../personal/changes/try-all';
 import type { Messenger } from '../personal/messenger/messenger';
 import { feedOf, type ServerStoryEntry, storiesChanged } from './feed';
@@ -39,7 +40,7 @@ export async function markServerStoryViewed(hub: Messenger, { peer, id, story }:
   }
 }
 
-/** Tells authors of the views that they haven't heard of, until the server has taken each. */
+/** Tells authors of the views that they haven't heard of, until the server has answered to each. */
 export async function flushStoryViews(hub: Messenger): Promise<void> {
   const feed = feedOf(hub);
   await feed.runs('views', async () => {
@@ -48,7 +49,12 @@ export async function flushStoryViews(hub: Messenger): Promise<void> {
     await tryAll(
       eachOnce(waiting, ([key]) => key),
       async ([key, { peer, id }]) => {
-        await client.storyRequest('/api/stories/view', { owner: peer, id }, feed.signal);
+        try {
+          await client.storyRequest('/api/stories/view', { owner: peer, id }, feed.signal);
+        } catch (failure) {
+          // A status that is gone has nobody left to tell.
+          if (!isRefusal(failure)) throw failure;
+        }
         feed.unreported.delete(key);
       },
     );
