@@ -94,7 +94,13 @@ export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptio
     /** What the timeline shows of a message: itself, or what it answers where it stands in a tool alone. */
     placeOf(message: AnyMessage): AnyMessage | undefined {
       let place: AnyMessage | undefined = message;
-      while (place && isAmong(hidden, entryOf(place))) place = place.replyTo && chat?.messageOf(place.replyTo);
+      // Others choose what they answer: it may lead in a circle.
+      const passed = new Set<AnyMessage>();
+      while (place && isAmong(hidden, entryOf(place))) {
+        if (passed.has(place)) return undefined;
+        passed.add(place);
+        place = place.replyTo && chat?.messageOf(place.replyTo);
+      }
       return place;
     },
     /** Opens the tool that alone shows a message; false for all others. */
