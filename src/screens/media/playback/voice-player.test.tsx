@@ -23,6 +23,11 @@ test('a recording that the network has cut off comes once it is back', async () 
   await screen.findByRole('button', { name: 'Повторить' });
   expect(play().disabled).toBe(true);
   isCut = false;
-  await act(async () => network.change({ connected: true, type: 'wifi' }));
-  await expect.poll(() => play().disabled).toBe(false);
+  // The device tells of its network again and again: the player may not listen yet when the button is there.
+  await expect
+    .poll(async () => {
+      await act(async () => network.change({ connected: true, type: 'wifi' }));
+      return play().disabled;
+    })
+    .toBe(false);
 });
