@@ -9,14 +9,18 @@ const MOST_MESSAGES = 5000;
  */
 export async function takeLastRows(chat: GroupConversation): Promise<void> {
   if (chat.hub.protocol !== 2) return;
-  await advance(chat, 'after', () => chat.syncHistory(true));
-  await advance(chat, 'before', async () => {
+  await readOnwards(chat, 'after', () => chat.syncHistory(true));
+  await readOnwards(chat, 'before', async () => {
     if (chat.messages.length < MOST_MESSAGES) await chat.loadOlder();
   });
 }
 
 /** Reads on as long as that leads anywhere. What runs already may have been asked for too early. */
-async function advance(chat: GroupConversation, direction: 'before' | 'after', read: () => Promise<void>) {
+export async function readOnwards(
+  chat: GroupConversation,
+  direction: 'before' | 'after',
+  read: () => Promise<void>,
+): Promise<void> {
   await chat.historySync?.catch(() => {});
   let reached: number | undefined;
   do {

@@ -5,6 +5,7 @@ import { errorText } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupInboxRow } from '../hub/hub-records';
 import { isHiddenList } from './history-cursor';
+import { readOnwards } from './last-rows';
 
 const ROWS_ASKED = 50;
 const MOST_ROWS = 100;
@@ -109,11 +110,7 @@ function readOn(chat: GroupConversation): void {
  */
 function readBack(chat: GroupConversation): void {
   setIdleTimeout(() => {
-    if (chat.closed || !chat.hasOlder) return;
-    chat.loadOlder().then(
-      () => readBack(chat),
-      () => {},
-    );
+    readOnwards(chat, 'before', () => chat.loadOlder()).catch(() => {});
   });
 }
 
