@@ -1,5 +1,4 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
-import { usePart } from '@/basics/use-part';
 import { busyCall, liveCall } from '@/calls/state/call-state';
 import { togetherCallPresentation, togetherOwnsCall } from '@/calls/state/together-call';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
@@ -17,7 +16,7 @@ import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { RuntimeNotices } from '../messenger/runtime-notices';
-import { WaitingChat, waitingChat } from '../router/waiting-chat';
+import { useWaiting, WaitingStrip } from '../router/waiting';
 import {
   CallOverlayCallContent,
   CallOverlayHost,
@@ -91,9 +90,13 @@ export function CallPresentation({ error, children }: { error: string; children:
     [messenger, isCovering, togetherCallPeer],
   );
 
-  const waiting = usePart(waitingChat, name => name);
+  const { text: waiting, name: awaited } = useWaiting();
   const pieces = useMemo((): CallPieces => {
-    if (!call) return { banner: waiting ? <WaitingChat name={waiting} /> : undefined, onFullCallRequestClose() {} };
+    if (!call)
+      return {
+        banner: waiting ? <WaitingStrip text={waiting} name={awaited} /> : undefined,
+        onFullCallRequestClose() {},
+      };
     const { session, video = false, phase, contact } = call;
     const peer = contact.publicKey;
     const actions: CallActions = {
@@ -128,7 +131,7 @@ export function CallPresentation({ error, children }: { error: string; children:
       mini: video ? <MinimizedVideoCall key={session} call={call} onReturn={showCall} /> : undefined,
       onFullCallRequestClose() {},
     };
-  }, [call, waiting, isHidden, isElsewhere, view.error, act, minimize, showCall, messenger]);
+  }, [call, waiting, awaited, isHidden, isElsewhere, view.error, act, minimize, showCall, messenger]);
 
   return (
     <CallOverlayProvider pieces={pieces}>

@@ -1,17 +1,18 @@
 import { act, cleanup, render, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { clearAndroidActions, pendingAndroidActions } from '@/android/reception/notification-actions';
-import { changeSocial, openSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
+import { changeSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
 import { provideGroups } from '@/chat/groups/runtime/use-groups';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { AndroidAction } from '@/native/android-runtime';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { secrets } from '@/platform/secrets.memory';
+import { useArrivals } from '@/screens/shell/arrivals';
 import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { entryLock, guardEntry, unlockEntry } from '../entry-lock/entry-lock';
 import { useNativeNotificationOpen } from './notification-open';
-import { waitingChat } from './waiting-chat';
+import { useWaiting } from './waiting';
 
 const groups = vi.hoisted(() => ({ hub: { groups: [] as object[], conversations: new Map() }, tell: () => {} }));
 vi.mock('@/chat/groups/runtime/group-runtime', () => ({
@@ -32,8 +33,9 @@ const dialogs = new Map<string, { initialized: boolean }>();
 const openGroup = (id: string) => void log.push(`open group ${id}`);
 
 function Router() {
+  useArrivals(true);
   useNativeNotificationOpen(true, undefined, openGroup);
-  return null;
+  return useWaiting().name ?? 'nobody waits';
 }
 
 beforeEach(() => {
@@ -109,16 +111,18 @@ test('a tapped letter opens once the letters of the profile are known', async ()
   act(() => changeSocial());
 });
 
-test('a tapped chat waits for the end of what is being made, but not of a letter, which is kept', async () => {
+test('what was tapped waits for the end of what is being made, however many windows lie over it', async () => {
   openRouter();
+  changeSocial({ letterOwner: 'me' });
   dialogs.set('anna', { initialized: true });
-  const work = renderHook(() => useBegunWork(true));
-  await tap({ peer: 'anna' });
-  await waitFor(() => expect(waitingChat.current()).not.toBe(''));
-  expect(log).toEqual([]);
-  openSocial();
+  const work = renderHook(() => useBegunWork(true, 'device'));
+  await tap({ peer: 'anna', envelopeId: 'letter' }, { peer: 'anna' });
+  await waitFor(() => expect(document.body.textContent).toBe('…'));
+  expect([log, socialRuntime.current().visible]).toEqual([[], false]);
   work.unmount();
-  expect([log, waitingChat.current(), socialRuntime.current().visible]).toEqual([['open anna'], '', false]);
+  await waitFor(() => expect(document.body.textContent).toBe('nobody waits'));
+  expect([log, socialRuntime.current().visible]).toEqual([['open anna'], true]);
+  act(() => changeSocial());
 });
 
 test('behind the lock nothing opens', async () => {

@@ -6,30 +6,28 @@ import {
   pendingAndroidActions,
 } from '@/android/reception/notification-actions';
 import { createSerialQueue } from '@/basics/serial-queue';
-import { closeSocial, openSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
+import { openSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { canOpenGroup } from '@/chat/groups/members/access';
 import { useGroups, watchGroups } from '@/chat/groups/runtime/use-groups';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
-import { closeStories } from '@/chat/stories/use-statuses';
 import { findContact } from '@/model/contacts/contact-book';
 import { socialLetterRef } from '@/model/envelopes/social-letter';
 import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
+import { arrive, arriveAtChat } from '@/screens/shell/arrivals';
 import { type MessengerSource, useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
-import { hasBegunWork, watchBegunWork } from '@/ui/kit/windows/begun-work';
 import { mediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
 import type { ShownPlace } from './router-state';
-import { tellWaitingChat } from './waiting-chat';
 
 /** The group chats, once the app has them, and how one is opened. */
 type GroupPlaces = { hub: GroupHub | undefined; open: (id: string) => void };
 
 /**
  * Opens the chats and letters whose notices were tapped, and withdraws those of the chat that is on screen when the app comes back.
- * What somebody is making first comes to its end. `place` is what is on screen.
+ * `place` is what is on screen.
  */
 export function useNativeNotificationOpen(
   isReady: boolean,
@@ -84,46 +82,44 @@ function openTappedChats(
   const openPending = () => {
     if (hasEnded || appState.current !== 'active') return;
     let next: string | undefined;
-    let waiting = '';
-    const mustWait = (chat: string, name: string) => {
-      const isInSight = isShown(chat) && !mediaViewerVisible();
-      if (!hasBegunWork() || isInSight) return false;
-      waiting = name;
-      return true;
+    const openChat = (chat: string, name: string, go: () => void) => {
+      // Whoever has it before their eyes isn't led anywhere.
+      if (isShown(chat) && !mediaViewerVisible()) go();
+      else arriveAtChat(name, go);
     };
     for (const { id, peer, groupId, envelopeId } of pendingAndroidActions('open')) {
       if (envelopeId && peer) {
         if (socialRuntime.current().letterOwner !== hub.publicKey) continue;
         acknowledgeAndroidAction(id);
+        if (hub.blocked.has(peer)) continue;
         const letter = socialLetterRef({ peer, from: 'peer', id: envelopeId });
-        if (!hub.blocked.has(peer)) openSocial(peer, letter, 'together');
+        arrive({
+          text: 'Конверт от «{0}» откроется, когда вы здесь закончите.',
+          name: nameOf(peer),
+          go: () => openSocial(peer, letter, 'together'),
+        });
         continue;
       }
       if (groupId) {
         const group = groups.hub?.groups.find(each => each.id === groupId);
         if (!group) continue;
-        const canOpen = group.state === 'active' && canOpenGroup(group, groups.hub?.conversations.get(groupId));
-        if (canOpen && mustWait(groupId, group.title)) continue;
         acknowledgeAndroidAction(id);
-        if (!canOpen) continue;
-        uncoverChats();
-        groups.open(groupId);
+        const canOpen = group.state === 'active' && canOpenGroup(group, groups.hub?.conversations.get(groupId));
+        if (canOpen) openChat(groupId, group.title, () => groups.open(groupId));
         continue;
       }
       if (peer && isLoading(hub, peer)) {
         next ??= peer;
         continue;
       }
-      const canOpen = peer !== undefined && !hub.blocked.has(peer);
-      if (canOpen && mustWait(peer, findContact(peer)?.name ?? '…')) continue;
       acknowledgeAndroidAction(id);
-      if (!canOpen) continue;
-      uncoverChats();
-      if (hub.visiblePeer === peer) hub.refreshOpenedNativeChat(peer);
-      messenger.current().open(peer);
+      if (!peer || hub.blocked.has(peer)) continue;
+      openChat(peer, nameOf(peer), () => {
+        if (hub.visiblePeer === peer) hub.refreshOpenedNativeChat(peer);
+        messenger.current().open(peer);
+      });
     }
     prioritize(next);
-    tellWaitingChat(waiting);
   };
   const goOn = () => {
     if (pendingAndroidActions('open').length > 0) openPending();
@@ -148,22 +144,16 @@ function openTappedChats(
     messenger.watch(goOn),
     watchGroups(goOn),
     socialRuntime.watch(goOn),
-    watchBegunWork(goOn),
   ];
   takeTaps();
   return () => {
     hasEnded = true;
     for (const end of ends) end();
     prioritize(undefined);
-    tellWaitingChat('');
   };
 }
 
-/** What lies over all chats, and loses nothing when it closes: what is written of a letter is kept. */
-function uncoverChats(): void {
-  closeSocial();
-  closeStories();
-}
+const nameOf = (peer: string) => findContact(peer)?.name ?? '…';
 
 /** Without a server no history is waited for: the chat shows what it can. */
 function isLoading({ blocked, dialogs, server }: Messenger, peer: string): boolean {

@@ -1,18 +1,22 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { clearLaunch, launchLink, watchLaunchLink } from '@/account/invitation-link';
 import { watchTogetherChat } from '@/chat/chat-requests';
+import { closeSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
+import { closeStories } from '@/chat/stories/use-statuses';
 import type { AccountSettings } from '@/core/formats/account-settings';
 import { contactBook } from '@/model/contacts/contact-book';
 import type { Contact } from '@/model/contacts/contact-record';
 import { ownSettings } from '@/model/contacts/own-profile/own-settings';
 import { useContacts, useOwnSettings } from '@/model/contacts/use-account';
 import { readLaunch } from '@/net/api/access/launch-link';
+import { arrive, useArrivals } from '@/screens/shell/arrivals';
 import { watchCacheSettingsNavigation } from '@/screens/shell/cache-warnings';
 import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { ConnectScreenProps, HomeScreenProps, HomeTab, SettingsSection } from '@/screens/shell/screen-properties';
 import { watchAppHome } from '@/ui/kit/brand/app-home';
+import { askToDiscard } from '@/ui/kit/windows/ask-to-discard';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
-import { hasBegunWork } from '@/ui/kit/windows/begun-work';
+import { hasFragileWork } from '@/ui/kit/windows/begun-work';
 import { mediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
 import { useBadgeUpdateSetup, useIncomingCallSetup } from '../prompts/setup-prompts';
@@ -22,17 +26,19 @@ import { useNativeNotificationOpen } from './notification-open';
 /** What stands over the home screen, or beside it in a wide window. */
 export type ShownPlace =
   | { kind: 'personal'; contact: Contact; visit: number }
-  | { kind: 'group'; id: string }
+  | { kind: 'group'; id: string; visit: number }
   | Connection;
 
 /** Where two people connect, with what a link has brought along. */
 type Connection = { kind: 'connection' } & Pick<ConnectScreenProps, 'initialAccess' | 'invitation'>;
 
 /**
- * A contact is named by the key alone: the contact book has the rest. Another `visit` of the same chat begins without the windows
- * that lay over it.
+ * The key of the contact, or the id of the group: the contact book has the rest. Another `visit` of the same chat begins without
+ * the windows that lay over it.
  */
-type Place = { kind: 'personal'; peer: string; visit: number } | Exclude<ShownPlace, { kind: 'personal' }>;
+type ChatPlace = Chat<'personal'> | Chat<'group'>;
+type Chat<Kind> = { kind: Kind; id: string; visit: number };
+type Place = ChatPlace | Connection;
 
 export type RouterState = {
   /** "missing" is a profile that has no name yet: somebody who has to sign in or register. */
@@ -62,75 +68,106 @@ export function useRouter(): RouterState {
   const [tab, setTab] = useState<HomeTab>('contacts');
   const [error, setError] = useState('');
   const [settingsRequest, setSettingsRequest] = useState<SettingsSection>();
+  /** What follows once the windows that close in this moment are gone. */
+  const [next, setNext] = useState<() => void>();
   const hasSettings = typeof settings === 'object';
   const link = useSyncExternalStore(watchLaunchLink, launchLink, launchLink);
   const launch = useMemo(() => readLaunch(link), [link]);
 
   const [ways] = useState(() => {
-    const closeChat = () => {
+    let shown: Place | undefined;
+    const show = (place: Place | undefined) => {
       // Until somebody leaves its page, a link to a server is still there after a reload.
-      if (readLaunch(launchLink()).access) clearLaunch();
-      setPlace(undefined);
+      if (shown?.kind === 'connection' && readLaunch(launchLink()).access) clearLaunch();
+      shown = place;
+      setPlace(place);
     };
-    const openContact = (peer: string) => {
-      const isNew = mediaViewerVisible() && !hasBegunWork();
-      setPlace(before => {
-        const last = before?.kind === 'personal' ? before.visit : 0;
-        return { kind: 'personal', peer, visit: isNew ? last + 1 : last };
+    const then = (step: () => void) => setNext(() => step);
+    /** The one way to leave what is shown: whoever would lose by it what they are making is asked. */
+    const leave = (go: () => void) => {
+      if (hasFragileWork()) then(() => (hasFragileWork() ? askToDiscard(go) : go()));
+      else go();
+    };
+    const isAt = (kind: ChatPlace['kind'], id: string) => shown?.kind === kind && shown.id === id;
+    const showChat = (kind: ChatPlace['kind'], id: string) => {
+      const last = isAt(kind, id) ? (shown as ChatPlace).visit : 0;
+      show({ kind, id, visit: mediaViewerVisible() ? last + 1 : last });
+    };
+    /** From anywhere in the app. Whoever is making something in that very chat stays at it. */
+    const leadTo = (kind: ChatPlace['kind'], id: string) => {
+      if (isAt(kind, id) && !socialRuntime.current().visible && hasFragileWork()) return;
+      leave(() => {
+        closeSocial();
+        closeStories();
+        setTab(kind === 'group' ? 'groups' : 'contacts');
+        then(() => showChat(kind, id));
       });
     };
-    const returnHome = () => {
-      closeChat();
-      setTab('contacts');
-      setError('');
-    };
+    const connect = (given: Omit<Connection, 'kind'> = {}) => leave(() => show({ kind: 'connection', ...given }));
+    const goHome = (tab: HomeTab = 'contacts', section?: SettingsSection) =>
+      leave(() => {
+        show(undefined);
+        setTab(tab);
+        setError('');
+        setSettingsRequest(section);
+      });
     return {
-      closeChat,
-      openContact,
-      openGroup(id: string) {
-        setTab('groups');
-        setPlace({ kind: 'group', id });
-      },
-      returnHome,
+      connect,
+      goHome,
+      returnHome: () => goHome(),
+      closeChat: () => leave(() => show(undefined)),
+      /** Its contact is gone, and all that was made there. */
+      forgetChat: () => show(undefined),
+      openContact: (peer: string) => leadTo('personal', peer),
+      openGroup: (id: string) => leadTo('group', id),
       async connected({ publicKey }: Contact) {
         await contactBook.refresh();
-        openContact(publicKey);
+        showChat('personal', publicKey);
         if (contactBook.snapshot().isUnreadable) setError('Не удалось обновить список близких.');
       },
       home: {
         ...contactActions(messenger),
-        onTabChange(next: HomeTab) {
-          setTab(next);
-          closeChat();
-        },
-        onOpen: ({ publicKey }: Contact) => openContact(publicKey),
-        onOpenGroup: (id: string) => setPlace({ kind: 'group', id }),
-        onAdd: () => setPlace({ kind: 'connection' }),
-        onInvitation: () => setPlace({ kind: 'connection', invitation: readLaunch(launchLink()).contact }),
-        onHome: returnHome,
+        onTabChange: (tab: HomeTab) =>
+          leave(() => {
+            setTab(tab);
+            show(undefined);
+          }),
+        onOpen: ({ publicKey }: Contact) => leave(() => showChat('personal', publicKey)),
+        onOpenGroup: (id: string) => leave(() => showChat('group', id)),
+        onAdd: () => connect(),
+        onInvitation: () => connect({ invitation: readLaunch(launchLink()).contact }),
+        onHome: () => goHome(),
         onSettingsOpened: () => setSettingsRequest(undefined),
       },
     };
   });
-  const { closeChat, openContact, openGroup, returnHome } = ways;
+  const { connect, goHome, returnHome, closeChat, forgetChat, openContact, openGroup } = ways;
+  useEffect(() => {
+    if (!next) return;
+    setNext(undefined);
+    next();
+  }, [next]);
 
   useEffect(() => setError(isUnreadable ? UNREADABLE_CONTACTS : ''), [isUnreadable]);
   useEffect(() => {
     const { access, error } = launch;
     if (!hasSettings || !(access || error)) return;
-    if (access) setPlace({ kind: 'connection', initialAccess: access });
-    if (!error) return;
-    setError(error);
-    clearLaunch();
-  }, [launch, hasSettings]);
+    if (error) {
+      setError(error);
+      clearLaunch();
+    }
+    if (!access) return;
+    const text = 'Приглашение откроется, когда вы здесь закончите.';
+    return arrive({ text, go: () => connect({ initialAccess: access }) });
+  }, [launch, hasSettings, connect]);
   useBackRequest(tab !== 'contacts', returnHome);
   useBackRequest(place !== undefined, closeChat);
 
   const chat = shownPlace(place, contacts);
   const isContactGone = place !== undefined && chat === undefined;
   useEffect(() => {
-    if (isContactGone) closeChat();
-  }, [isContactGone, closeChat]);
+    if (isContactGone) forgetChat();
+  }, [isContactGone, forgetChat]);
 
   // A wish for a contact that is still unknown waits until they are there. What opens behind the lock would count as seen.
   const isLocked = isEntryHidden(useEntryLock());
@@ -138,11 +175,11 @@ export function useRouter(): RouterState {
   const isKnown = contacts.some(({ publicKey }) => publicKey === wish);
   useEffect(() => {
     if (wish === undefined || !isKnown || isLocked) return;
-    setTab('contacts');
-    openContact(wish);
     messenger.current().open(undefined);
+    openContact(wish);
   }, [wish, isKnown, isLocked, openContact, messenger]);
 
+  useArrivals(hasSettings && !isLocked);
   useNativeNotificationOpen(hasSettings, chat, openGroup);
 
   const { owner, isCalling } = useMessenger(({ hub, chatCovered }) => ({
@@ -168,24 +205,19 @@ export function useRouter(): RouterState {
   useEffect(
     () =>
       watchAppHome(target => {
-        returnHome();
-        const isProfile = target === 'profile' && hasSettings;
-        setSettingsRequest(isProfile ? 'account' : undefined);
-        if (isProfile) setTab('settings');
-        if (target === 'connection' && hasSettings) setPlace({ kind: 'connection' });
+        if (target === 'connection' && hasSettings) connect();
+        else if (target === 'profile' && hasSettings) goHome('settings', 'account');
+        else goHome();
       }),
-    [hasSettings, returnHome],
+    [hasSettings, connect, goHome],
   );
 
   useEffect(
     () =>
       watchCacheSettingsNavigation(owner => {
-        if (owner !== messenger.current().hub?.publicKey || !hasSettings) return;
-        returnHome();
-        setSettingsRequest('security');
-        setTab('settings');
+        if (owner === messenger.current().hub?.publicKey && hasSettings) goHome('settings', 'security');
       }),
-    [messenger, hasSettings, returnHome],
+    [messenger, hasSettings, goHome],
   );
 
   return {
@@ -199,7 +231,7 @@ export function useRouter(): RouterState {
 
 function shownPlace(place: Place | undefined, contacts: readonly Contact[]): ShownPlace | undefined {
   if (place?.kind !== 'personal') return place;
-  const contact = contacts.find(({ publicKey }) => publicKey === place.peer);
+  const contact = contacts.find(({ publicKey }) => publicKey === place.id);
   return contact && { kind: 'personal', contact, visit: place.visit };
 }
 

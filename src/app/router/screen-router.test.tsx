@@ -10,10 +10,12 @@ import { applyLanguage } from '@/core/i18n/language';
 import { accountChanged } from '@/model/contacts/account-changes';
 import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';
 import { saveSettings } from '@/model/contacts/own-profile/settings';
+import { openAlerts, pressAlertButton } from '@/platform/alert-dialog.memory';
 import { pressBack } from '@/platform/back-request.memory';
 import { incomingLinks } from '@/platform/incoming-links.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { secrets } from '@/platform/secrets.memory';
+import { openCacheSettings } from '@/screens/shell/cache-warnings';
 import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
 import type { HomeScreenProps, Screens } from '@/screens/shell/screen-properties';
 import { goToAppHome, goToAppProfile, goToConnection } from '@/ui/kit/brand/app-home';
@@ -52,6 +54,7 @@ const screens: Screens = {
   ConnectScreen: ({ onReady }) => <Text onPress={() => onReady(person('c'))}>connect</Text>,
 };
 const [anna, boris] = [person('a'), person('b')];
+const GROUP = `group:${'d'.repeat(32)}`;
 let me: Awaited<ReturnType<typeof openProfile>>;
 let messenger: MessengerSource;
 
@@ -81,7 +84,7 @@ async function openApp(): Promise<void> {
     </MessengerProvider>,
   );
   await sees('home contacts');
-  await waitFor(() => expect(home.contacts).toHaveLength(1));
+  await waitFor(() => expect(home.contacts).not.toHaveLength(0));
 }
 
 test('without a name there is the way in; unreadable settings stay, and can be read again', async () => {
@@ -186,13 +189,51 @@ test('a chat that is wished for comes without what lies over it, unless somethin
   uncover();
 });
 
+test.each<[string, string, () => void]>([
+  ['a chat in the list', 'chat with b', () => home.onOpen(boris)],
+  ['a tab', 'home calls ', () => home.onTabChange('calls')],
+  ['the app’s name', 'home contacts ', goToAppHome],
+  ['the own settings', 'home settings ', goToAppProfile],
+  ['the settings of the cache', 'home settings ', () => openCacheSettings(me.publicKey)],
+  ['“back”', 'home contacts ', () => void pressBack()],
+  ['a chat, from a call', 'chat with b', () => messenger.current().open(boris.publicKey)],
+  ['a group, from an activity', 'group d', () => requestTogetherChat({ owner: me.publicKey, id: GROUP })],
+])('%s leads nobody away from what they are making before they agree', async (_, there, press) => {
+  await storeContacts(me, [anna, boris]);
+  await openApp();
+  act(() => home.onOpen(anna));
+  const work = renderHook(() => useBegunWork(true));
+  act(press);
+  expect(shown()).toBe('chat with a');
+  act(() => pressAlertButton('Отмена'));
+  expect(shown()).toBe('chat with a');
+  act(press);
+  act(() => pressAlertButton('Удалить'));
+  expect(shown()).toBe(there);
+  work.unmount();
+});
+
+test('what ends in the same moment, and what is kept, is not asked about', async () => {
+  await openApp();
+  act(() => home.onOpen(anna));
+  const ending = renderHook(() => useBegunWork(true));
+  act(() => {
+    home.onTabChange('calls');
+    ending.unmount();
+  });
+  expect(shown()).toBe('home calls ');
+  const kept = renderHook(() => useBegunWork(true, 'device'));
+  act(() => home.onTabChange('contacts'));
+  expect([shown(), openAlerts]).toEqual(['home contacts ', []]);
+  kept.unmount();
+});
+
 test('what people do together opens chats of the own profile only', async () => {
   await openApp();
-  const id = `group:${'d'.repeat(32)}`;
-  act(() => requestTogetherChat({ owner: anna.publicKey, id }));
-  act(() => requestTogetherChat({ owner: me.publicKey, id: `${id}0` }));
+  act(() => requestTogetherChat({ owner: anna.publicKey, id: GROUP }));
+  act(() => requestTogetherChat({ owner: me.publicKey, id: `${GROUP}0` }));
   expect(shown()).toBe('home contacts ');
-  act(() => requestTogetherChat({ owner: me.publicKey, id }));
+  act(() => requestTogetherChat({ owner: me.publicKey, id: GROUP }));
   expect(shown()).toBe('group d');
   act(goToAppProfile);
   expect([shown(), home.settingsRequest]).toEqual(['home settings ', 'account']);

@@ -96,7 +96,9 @@ export function Content({ screens = builtScreens }: { screens?: Screens }) {
 }
 
 function drawChat({ chat, closeChat, home }: RouterState, { NetworkChat, GroupChat }: Screens): ReactNode | undefined {
-  if (chat?.kind === 'group' && GroupChat) return <GroupChat key={chat.id} groupId={chat.id} onBack={closeChat} />;
+  if (chat?.kind === 'group' && GroupChat) {
+    return <GroupChat key={`${chat.id} ${chat.visit}`} groupId={chat.id} onBack={closeChat} />;
+  }
   if (chat?.kind !== 'personal' || !NetworkChat) return undefined;
   const { onUpdate, onFavorite, onSound, onDelete } = home;
   return (

@@ -4,6 +4,7 @@ import { watchGroups } from '@/chat/groups/runtime/use-groups';
 import { providePickedNotes } from '@/chat/send-picked';
 import { provideStoryNotes } from '@/chat/stories/story-job';
 import { incomingShares } from '@/platform/shared-content';
+import { arriveAtChat } from '@/screens/shell/arrivals';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
 import { createShareDesk, type ShareDesk } from './share-desk';
@@ -45,9 +46,11 @@ export function SharedIn() {
     <ShareSheet
       key={share.id}
       share={share}
-      onSend={async ({ kind, id }) => {
+      onSend={async ({ kind, id, name }) => {
         await send(share, id);
-        if (hub) requestTogetherChat({ owner: hub.publicKey!, id: `${kind === 'peer' ? 'personal' : 'group'}:${id}` });
+        if (!hub) return;
+        const chat = { owner: hub.publicKey!, id: `${kind === 'peer' ? 'personal' : 'group'}:${id}` };
+        arriveAtChat(name, () => requestTogetherChat(chat));
       }}
       onClose={() => void discard(share)}
     />

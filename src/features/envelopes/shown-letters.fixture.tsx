@@ -6,8 +6,15 @@ import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { openProfile } from '@/model/contacts/contacts.fixture';
 import { saveSocialLetter } from '@/model/envelopes/letter-store';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
+import { useArrivals } from '@/screens/shell/arrivals';
 import { createMessengerSource, type MessengerContext, MessengerProvider } from '@/screens/shell/messenger-context';
 import { SocialRuntime } from './runtime/social-runtime';
+
+/** Stands for the router. */
+function Arrivals() {
+  useArrivals(true);
+  return null;
+}
 
 /**
  * Draws `screen` for a new profile that has these letters, beside what keeps them in the app. `hub` is what the test wants of
@@ -27,6 +34,7 @@ export async function showLetters(letters: readonly SocialLetter[], screen: Reac
   const source = createMessengerSource({ hub: messenger });
   const { unmount } = render(
     <MessengerProvider value={source}>
+      <Arrivals />
       <SocialRuntime enabled />
       {screen}
     </MessengerProvider>,

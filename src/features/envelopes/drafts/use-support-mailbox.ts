@@ -7,6 +7,7 @@ import { SOCIAL_MEDIA_LIMIT } from '@/model/envelopes/social-bundle';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { useVoiceRecording } from '@/screens/media/recording/use-voice-recording';
 import { useCallBusy } from '@/screens/shell/messenger-context';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { useLetterContacts } from '../runtime/use-letter-contacts';
 import { withIdea } from './draft-ideas';
@@ -36,6 +37,9 @@ export function useSupportMailbox(hub: Messenger, initialLetter?: string, mode: 
     { pauseOnRelease: true, captureWaveform: true, context: page, calling: useCallBusy() },
   );
   const recordingPending = recorder.starting || recorder.hasRecording || recorder.processing;
+  /** There is something to be kept, or dropped. */
+  const isWritten = edited ? !sameMailboxDraft(draft, edited) : hasContent(draft);
+  useBegunWork(isWritten && (page === 'compose' || page === 'preview'), 'device');
   const isRecipient = useLetterContacts().some(({ publicKey }) => publicKey === draft.peer);
   const hasWords = draft.title.trim() !== '' && (draft.text.trim() !== '' || draft.assets.length > 0);
   const canPreview = loaded && !busy && !idea && !recordingPending && isRecipient && hasWords;
@@ -49,8 +53,7 @@ export function useSupportMailbox(hub: Messenger, initialLetter?: string, mode: 
     recorder,
     attachmentsFull,
     recordingPending,
-    /** There is something to be kept, or dropped. */
-    hasDraft: recordingPending || (edited ? !sameMailboxDraft(draft, edited) : hasContent(draft)),
+    hasDraft: recordingPending || isWritten,
     editingSavedDraft: edited !== undefined,
     /** All is there that a letter needs. */
     canPreview,

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 import { keepLetters } from '@/chat/envelopes/keep-letters';
 import { closeSocial } from '@/chat/envelopes/social-runtime';
+import { arrive } from '@/screens/shell/arrivals';
 import { useHub, useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
-import { hasBegunWork } from '@/ui/kit/windows/begun-work';
 import { useIncomingTogetherCall } from './use-incoming-together-call';
 
 /** Keeps the letters of the open profile up to date once that has a name. */
@@ -22,8 +22,8 @@ export function SocialRuntime({ enabled }: { enabled: boolean }): null {
   const isCalledHere = useIncomingTogetherCall();
   const isCovered = useMessenger(({ chatCovered, togetherCallPeer }) => chatCovered && !togetherCallPeer);
   useEffect(() => {
-    // What would be lost stays below the call.
-    if (isCovered && !isCalledHere && !hasBegunWork()) closeSocial();
+    // What somebody is making there stays below the call.
+    if (isCovered && !isCalledHere) return arrive({ go: closeSocial });
   }, [isCovered, isCalledHere]);
   return null;
 }

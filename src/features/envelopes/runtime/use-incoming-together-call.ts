@@ -5,6 +5,7 @@ import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { callEnvelopeLetter } from '@/model/calls/call-envelope';
 import { type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
+import { arrive } from '@/screens/shell/arrivals';
 import { useHub } from '@/screens/shell/messenger-context';
 
 /** Opens the letter from which somebody calls, once for each call. Gives whether there is such a call. */
@@ -12,7 +13,7 @@ export function useIncomingTogetherCall(): boolean {
   const letters = useSocialRuntime(({ letters }) => letters);
   const { session, letter, peer } = useHub(hub => calledLetter(hub, letters));
   useEffect(() => {
-    if (session && letter) openSocial(peer, letter, 'together');
+    if (session && letter) return arrive({ go: () => openSocial(peer, letter, 'together') });
   }, [session, letter, peer]);
   return letter !== undefined;
 }

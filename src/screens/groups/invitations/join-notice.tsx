@@ -6,13 +6,13 @@ import { createGroupInvitations, type GroupInvitation, type GroupInvitations } f
 import { useGroups, watchGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { arriveAtChat } from '@/screens/shell/arrivals';
 import { useHub } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/controls/button';
 import { Icon } from '@/ui/kit/icons/icon';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { hasBegunWork } from '@/ui/kit/windows/begun-work';
 import { cardLooks } from '@/ui/kit/windows/card-looks';
 import { mediaViewerCount, useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -39,10 +39,11 @@ function Notice({ invitations }: { invitations: GroupInvitations }) {
   if (!invitation) return null;
   const names = shown.flatMap(({ peerName }) => peerName || []).join(', ');
   const answer = async (accept: boolean) => {
-    // Whoever records, or has a window open below this one, would lose what they are doing there.
-    const isFree = mediaViewerCount() === 1 && !hasBegunWork();
+    // A window below this one stays as it is.
+    const isAlone = mediaViewerCount() === 1;
     const joined = await invitations.answer(accept);
-    if (joined && isFree && owner) requestTogetherChat({ owner, id: `group:${joined}` });
+    if (!joined || !isAlone || !owner) return;
+    arriveAtChat(invitation.title, () => requestTogetherChat({ owner, id: `group:${joined}` }));
   };
   return (
     <InvitationWindow

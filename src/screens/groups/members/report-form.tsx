@@ -17,6 +17,7 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
@@ -47,6 +48,7 @@ export function ReportUser(props: ReportUserProps) {
   const [error, setError] = useState('');
   const isShown = useShown();
   const isSending = state === 'sending';
+  useBegunWork(text.trim() !== '' && state !== 'sent');
 
   if (state === 'sent') {
     return (

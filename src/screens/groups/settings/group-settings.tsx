@@ -19,6 +19,7 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTypography } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { useShownPeople } from '../chat/people';
@@ -79,6 +80,8 @@ function Settings(props: SettingsProps) {
   const [draft, setDraft] = useState<ProfileDraft>({});
   const [isArchiveOpen, setArchiveOpen] = useState(false);
   const [shownMember, setShownMember] = useState<string>();
+  const { title, description } = { ...group, ...draft };
+  useBegunWork(title !== group.title || description !== group.description || !!adding?.length);
   const online = useGroupPresence(hub, id);
   const shown = useShownPeople(group);
   const nameOf = (publicKey: string) => shown[publicKey]?.name || t('Бывший участник');

@@ -131,10 +131,15 @@ test('without pauses it is handed over with its waveform', async () => {
   expect(Math.min(...waveform!)).toBeGreaterThan(0.9);
 });
 
-test('a forbidden microphone is explained', async () => {
+test.each([
+  ['at once', () => {}],
+  ['though the question has covered the app', () => control.hold()],
+])('a forbidden microphone is explained %s', async (_, cover) => {
   devicePermissions.granted.clear();
   devicePermissions.willGrant = false;
-  await record(0);
+  control.start();
+  cover();
+  await vi.advanceTimersByTimeAsync(0);
   expect(control.state()).toMatchObject({
     phase: 'idle',
     error: 'Разрешите доступ к микрофону в настройках устройства.',

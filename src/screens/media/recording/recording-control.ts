@@ -45,7 +45,7 @@ export type RecordingControl = {
   cancel(): void;
   /** What is recorded is out of sight: it waits. A recording without pauses has lost the finger that held it, and is over. */
   hold(): void;
-  /** The microphone is needed for a call. What is finished and couldn't be stored stays. */
+  /** The microphone is needed for a call. What was said can be sent after it. */
   interrupt(): void;
   clearError(): void;
   /** What was recorded belongs to a chat that is left: it is lost, unless it is already being handed over. */
@@ -105,15 +105,20 @@ export function createRecordingControl<Place extends OutgoingReservation>(
       change({ phase: 'listening', visual: sampler ? { ...begun, level: sampler.level } : begun });
     } catch (error) {
       if (own === run) forget(failureText(error));
+      // A phone that asks for the microphone covers the app, which has ended this before anybody answered.
+      else if (state.phase === 'idle') change({ error: failureText(error) });
     }
   }
 
-  /** What was said before can still be sent. */
+  /** Something else takes the microphone: what was said is finished, and can be sent. */
   function lose(): void {
-    if (isFinished) return;
+    if (isFinished || state.phase === 'idle') return;
     if (host().options.pauseOnRelease) control.pause();
-    if (state.phase === 'paused') change({ atLimit: true, error: INTERRUPTED });
-    else discard(INTERRUPTED);
+    if (state.phase === 'paused') {
+      change({ atLimit: true, error: INTERRUPTED });
+      // Whoever sends it is told of a failure.
+      recording?.stop().catch(() => {});
+    } else discard(INTERRUPTED);
   }
 
   function resume(paused: VoiceRecorderHandle): void {
@@ -180,9 +185,7 @@ export function createRecordingControl<Place extends OutgoingReservation>(
       if (host().options.pauseOnRelease) control.pause();
       else control.cancel();
     },
-    interrupt() {
-      if (!isFinished && state.phase !== 'idle') discard(INTERRUPTED);
-    },
+    interrupt: lose,
     clearError() {
       if (state.error) change({ error: '' });
     },

@@ -7,12 +7,17 @@ import { useVoiceRecording } from './use-voice-recording';
 const idle = { enabled: true, calling: false, context: 'Boris' };
 
 test.each([
-  ['a call', { ...idle, calling: true }, INTERRUPTED],
-  ['another chat', { ...idle, context: 'Vera' }, ''],
-])('%s ends a recording that a covered chat keeps, and closes the microphone', async (_, change, error) => {
+  [
+    'a call leaves what was said ready to be sent',
+    { ...idle, calling: true },
+    { hasRecording: true, error: INTERRUPTED },
+  ],
+  ['another chat takes no recording along', { ...idle, context: 'Vera' }, { hasRecording: false, error: '' }],
+])('%s, and closes the microphone', async (_, change, left) => {
+  const onRecorded = vi.fn(async () => {});
   const { result, rerender } = renderHook(
     ({ enabled, ...options }) =>
-      useVoiceRecording(async () => {}, enabled, undefined, { pauseOnRelease: true, ...options }),
+      useVoiceRecording(onRecorded, enabled, undefined, { pauseOnRelease: true, ...options }),
     { initialProps: idle },
   );
   await act(async () => result.current.start());
@@ -21,6 +26,9 @@ test.each([
   rerender({ ...idle, enabled: false });
   expect(result.current.paused).toBe(true);
   rerender(change);
-  expect(result.current).toMatchObject({ hasRecording: false, starting: false, error });
+  expect(result.current).toMatchObject({ starting: false, ...left });
   await vi.waitFor(() => expect(microphone.held.size).toBe(0));
+  rerender(idle);
+  await act(async () => void (await result.current.finish()));
+  expect(onRecorded).toHaveBeenCalledTimes(left.hasRecording ? 1 : 0);
 });

@@ -56,8 +56,8 @@ export function useVoiceRecording<Place extends OutgoingReservation>(
   }, [control, enabled, calling]);
 
   const { phase, visual, atLimit, error } = useSyncExternalStore(control.watch, control.state, control.state);
-  // Until it is stored it is nowhere but here, also for the moment after it was sent.
-  useBegunWork(phase !== 'idle');
+  // Until it is stored it is nowhere but here. What was sent is stored, whatever is on screen.
+  useBegunWork(phase !== 'idle', phase === 'processing' ? 'app' : 'nobody');
   const listening = phase === 'listening';
   const elapsedMs = useElapsed(listening && !options.pauseOnRelease);
   const { start, pause, stop, finish, cancel, clearError } = control;

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { ExperimentStep } from '@/model/activities/experiment/threads';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { askToDiscard } from '@/ui/kit/windows/ask-to-discard';
 import { useActivityBack } from '../../frame/activity-host';
-import { askToDiscard } from '../../shared/ask-to-discard';
 import type { RolesScene } from '../look/headings';
 import { Board, CompleteBoard } from './board';
 import type { EventView, Unfolded } from './board-page';

@@ -1,29 +1,29 @@
 import { StyleSheet, View } from 'react-native';
-import { createKeptRecord } from '@/basics/use-part';
+import { usePart } from '@/basics/use-part';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { type Arrival, arrivals } from '@/screens/shell/arrivals';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
-/** The name of a chat whose notice was tapped while something was being made that would go with its screen; else empty. */
-export const waitingChat = createKeptRecord('');
-
-export function tellWaitingChat(name: string): void {
-  if (name === waitingChat.current()) return;
-  waitingChat.put(name);
-  waitingChat.notify();
+/** What a strip says of those that wait, still to be translated; of several, the latest. */
+export function useWaiting(): Pick<Arrival, 'text' | 'name'> {
+  return usePart(arrivals, all => {
+    const { text, name } = all.findLast(({ text }) => text) ?? {};
+    return { text, name };
+  });
 }
 
-/** A strip above everything else that says where the tap has gone. */
-export function WaitingChat({ name }: { name: string }) {
+/** A strip above everything else that says where a tap has gone. */
+export function WaitingStrip({ text, name }: { text: string; name: string | undefined }) {
   useLanguage();
   useThemePreference();
   return (
     <View style={looks.strip}>
       <SectionText accessibilityLiveRegion="polite" style={looks.text}>
-        {t('Чат «{0}» откроется, когда вы здесь закончите.', [name])}
+        {t(text, name === undefined ? [] : [name])}
       </SectionText>
     </View>
   );
