@@ -6,6 +6,8 @@ import { openChat } from './home-steps';
 import { clickNotice, drawer, noticeTest, setHidden } from './notice-drawer';
 import { choose, drawPhotos, pick } from './picked-files';
 
+const RECORD = 'Записать голосовое сообщение';
+
 browserTest('a call that nobody answers leaves what is being made', async ({ open }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris'] });
   const boris = await open('Boris', { account: true });
@@ -58,6 +60,44 @@ browserTest('a call that nobody answers leaves what is being made', async ({ ope
   await button(boris, 'Добавить в конверт').click();
   await button(boris, 'Убрать вложение из конверта: Видео').waitFor();
 });
+
+browserTest(
+  'whoever answers a call finds all that they were making, and is asked before they leave it',
+  async ({ open }) => {
+    const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+    const boris = await open('Boris', { account: true, contacts: ['Clara'] });
+    await boris.context().grantPermissions(['microphone']);
+    await openChat(anna, 'Boris');
+    await openChat(boris, 'Clara');
+    const talk = async () => {
+      await button(anna, 'Позвонить').click();
+      await button(boris, 'Принять').click();
+      await button(boris, 'Открыть переписку').click();
+    };
+    const stay = async () => {
+      await button(boris, 'Отмена').click();
+      await button(boris, 'Завершить разговор').click();
+    };
+
+    await boris.getByRole('button', { name: RECORD, disabled: false }).press('Space');
+    await boris.getByRole('timer', { name: /^Идёт запись: 00:0[1-9]$/ }).waitFor();
+    await talk();
+    await stay();
+    await button(boris, 'Отправить аудиозапись').click();
+    await button(boris, 'Воспроизвести').waitFor();
+
+    await pick(boris, await drawPhotos(boris, 1));
+    const caption = boris.getByRole('textbox', { name: 'Подпись' });
+    await caption.fill('The lake');
+    await talk();
+    await stay();
+    expect(await caption.inputValue()).toBe('The lake');
+    await talk();
+    await button(boris, 'Удалить').click();
+    await boris.getByText('Anna', { exact: true }).first().waitFor();
+    await caption.waitFor({ state: 'detached' });
+  },
+);
 
 noticeTest(
   'a clicked notice leads to its chat once what is being made there loses nothing',

@@ -101,6 +101,12 @@ browserTest('what comes by itself leaves a recording to be sent', async ({ open 
   await isRunning('[3-9]');
   await anna.context().clearPermissions();
   await anna.getByText('Запись прервана другим звуком или звонком.').waitFor();
+  // The group that she has joined meanwhile waits until she is done here.
+  await anna.getByText('Чат «Weekend» откроется, когда вы здесь закончите.').waitFor();
   await anna.getByRole('button', { name: 'Отправить аудиозапись' }).click();
+  await anna.getByText('Участников: 2').waitFor();
+  await anna.getByRole('button', { name: 'К общим чатам' }).click();
+  await anna.getByRole('tab', { name: 'Чаты', exact: true }).click();
+  await openChat(anna, 'Boris');
   await anna.getByRole('button', { name: 'Воспроизвести' }).waitFor();
 });
