@@ -118,6 +118,7 @@ noticeTest(
     await button(boris, 'Контакты').waitFor();
     await boris.waitForTimeout(500);
     await boris.touchscreen.tap(200, 200);
+    await button(boris, 'Отмена').click();
 
     await setHidden(boris, true);
     await write(anna, 'Are you there?');

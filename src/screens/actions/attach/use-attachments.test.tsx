@@ -2,8 +2,11 @@ import { act, renderHook } from '@testing-library/react';
 import { expect, test, vi } from 'vitest';
 import { cached, pickedFile } from '@/chat/media/prepare/photo.fixture';
 import type { PickedFile } from '@/chat/media/prepare/picked-file';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { PickedMediaSender } from '@/chat/send-picked';
 import type { Contact } from '@/model/contacts/contact-record';
+import { openAlerts } from '@/platform/alert-dialog.memory';
+import { appState } from '@/platform/app-state.memory';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import { useAttachments } from './use-attachments';
 
@@ -23,13 +26,19 @@ test('what was chosen stays until it is sent, and a letter that the keyboard tel
     () => useAttachments({ sender, more: [], onQueued: nothing, onClose: close }),
     {
       wrapper: ({ children }) => (
-        <MessengerProvider value={createMessengerSource({ hub: undefined })}>{children}</MessengerProvider>
+        <MessengerProvider value={createMessengerSource({ hub: {} as Messenger })}>{children}</MessengerProvider>
       ),
     },
   );
   await act(() => result.current.pick());
-  // Neither a tap beside the menu nor the card of a contact takes what was chosen away.
+  // Neither a tap beside the menu nor the card of a contact takes what was chosen away, nor does a look into another app.
+  act(() => result.current.cover(file));
+  act(() => result.current.covered(undefined));
+  act(() => appState.change('background'));
+  expect([result.current.section, result.current.items]).toEqual(['menu', [file]]);
+  act(() => appState.change('active'));
   act(() => result.current.leaveMenu());
+  expect(openAlerts.splice(0)).toHaveLength(1);
   await act(() => result.current.sendContact({} as Contact));
   expect([result.current.section, close.mock.calls]).toEqual(['gallery', []]);
   act(() => void result.current.send());

@@ -13,6 +13,7 @@ import type { MessageAction } from '@/screens/message/press/context-menu';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
+import { askToDiscard } from '@/ui/kit/windows/ask-to-discard';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 
 /** Something else that can be done in the chat. */
@@ -44,12 +45,12 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
   const canCover = useCleanCopyAllowed();
   const hasCovered = useRef(false);
   // Whoever covers something wants nothing of it to lie about. A picker in front doesn't count as leaving.
-  const leave = useSteadyHandler(() => {
-    if (hasCovered.current && !isBusy) onClose();
+  const hide = useSteadyHandler(() => {
+    if (hasCovered.current && !isBusy) setSection('menu');
   });
   useEffect(() => {
-    if (!canCover) leave();
-  }, [canCover, leave]);
+    if (!canCover) hide();
+  }, [canCover, hide]);
 
   const run = (work: () => Promise<void>) => runTask(work, setError);
   /** Once it is being sent it is no longer: a keyboard may still tell a last letter then. */
@@ -65,10 +66,12 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
     close() {
       if (!isBusy) onClose();
     },
-    /** The user turns away from the menu: with what was chosen only its button closes it. */
+    /** The user turns away from the menu. What was chosen is then before their eyes, and they are asked. */
     leaveMenu() {
-      if (items.length) setSection('gallery');
-      else if (!isBusy) onClose();
+      if (isBusy) return;
+      if (!items.length) return onClose();
+      setSection('gallery');
+      askToDiscard(onClose);
     },
     pick: () =>
       run(async () => {
