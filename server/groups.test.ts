@@ -340,6 +340,16 @@ it('who deletes their account leaves their groups, and nothing that they wrote',
   expect(deletions.items).toMatchObject(sent.map(({ id }) => ({ sender: anna.key, id, scope: 'all' })));
 });
 
+it('whoever is asked into a group by somebody whom they have blocked still hears of it from others', async () => {
+  const groupId = await newGroup(anna, [boris]);
+  await changeGroup(anna, groupId, 'member-role', { publicKey: boris.key, role: 'admin' });
+  await connect(boris, vera);
+  await vera.post('/api/blocks', { peer: anna.key, blocked: true });
+  for (const inviter of [anna, boris]) await changeGroup(inviter, groupId, 'members/add', { members: [vera.key] });
+  const { items } = (await vera.get('/api/groups/invitations')).body;
+  expect(items).toMatchObject([{ groupId, peerName: expect.stringMatching(/^boris/) }]);
+});
+
 it('a group about one card has exactly the people who were chosen for it', async () => {
   const groupId = randomHex(32);
   const body = { tool: 'point', cardId: randomHex(32), title: 'Gift', description: '', groupId, ...newRequest() };

@@ -27,6 +27,13 @@ export function invite(server: Server, groupId: string, inviter: string, invitee
     throw new Refusal(409, 'Кто-то из приглашённых ещё не ответил на ваши прежние приглашения. Дождитесь ответа.');
   }
   server.tries.spend(`groups for ${invitee} by ${inviter}`, MOST_ON_A_DAY, 86_400_000);
+  // Of whom they have blocked they hear nothing: somebody else asks them instead.
+  server
+    .sql(
+      `UPDATE group_invitations SET inviter = ?, seen = NULL WHERE group_id = ? AND invitee = ? AND state = 'pending'
+         AND EXISTS (SELECT 1 FROM blocks WHERE owner = invitee AND peer = inviter)`,
+    )
+    .run(inviter, groupId, invitee);
   const { changes } = server
     .sql('INSERT OR IGNORE INTO group_invitations (id, group_id, inviter, invitee, created_at) VALUES (?, ?, ?, ?, ?)')
     .run(randomHex(32), groupId, inviter, invitee, server.now());
