@@ -95,6 +95,8 @@ it('refuses what no client sends', async () => {
     (await anna.request('/api/ack', { method: 'POST', body, headers })).status;
   expect(await post('{')).toBe(400);
   expect(await post('[]')).toBe(400);
+  // Parsed, the lists would hold up everybody.
+  expect(await post(`{"items":[${'[],'.repeat(200_000)}[]]}`)).toBe(400);
   expect(await post(JSON.stringify({ items: [{ sender: '0'.repeat(64), id: randomHex(32) }] }))).toBe(400);
   expect(await post(JSON.stringify({ items: [{ sender: anna.key.toUpperCase(), id: randomHex(32) }] }))).toBe(400);
   expect(await post('{}', { 'Content-Encoding': 'gzip' })).toBe(400);

@@ -12,6 +12,8 @@ import { LongReply, Reply, type Request, type Route, requireCaller } from './ser
 const LONGEST_JSON = 8 * 2 ** 20;
 /** Who is still at the door sends a sealed profile at most. */
 const LONGEST_JSON_OF_STRANGERS = 2 ** 18;
+/** Lists, records and their members in one body. No app sends as many, and parsing millions would hold up everybody. */
+const MOST_MEMBERS = 2 ** 17;
 /** An answer of which nothing is read for so long is given up. */
 const LONGEST_UNREAD_MS = 60_000;
 /** How much more of a refused body is awaited. */
@@ -114,15 +116,27 @@ async function readContent(
     return { body: {}, bytes: await readBody(request, longestBinary, room, holder) };
   }
   const longest = route.longestJson ?? (route.needsToken ? LONGEST_JSON : LONGEST_JSON_OF_STRANGERS);
-  const text = (await readBody(request, longest, room, holder)).toString('utf8');
+  const json = await readBody(request, longest, room, holder);
+  if (hasTooManyMembers(json)) throw invalid();
   let body: unknown;
   try {
-    body = JSON.parse(text);
+    body = JSON.parse(json.toString('utf8'));
   } catch {
     throw invalid();
   }
   if (!isRecord(body)) throw invalid();
   return { body };
+}
+
+/** Each member stands behind a comma or the bracket that opens what it is in. */
+function hasTooManyMembers(json: Buffer): boolean {
+  if (json.length <= MOST_MEMBERS) return false;
+  let count = 0;
+  for (let place = 0; place < json.length; place++) {
+    const sign = json[place];
+    if ((sign === 0x2c || sign === 0x5b || sign === 0x7b) && ++count > MOST_MEMBERS) return true;
+  }
+  return false;
 }
 
 async function readBody(request: IncomingMessage, longest: number, room: BodyRoom, holder: string): Promise<Buffer> {
