@@ -484,7 +484,9 @@ it('goes on with the folder of a server that held no places for those who are in
   const groupId = await newGroup(nina, []);
   await changeGroup(nina, groupId, 'members/add', { members: [oleg.key] });
   const { revision } = await groupOf(nina, groupId);
-  await kept.end(database => database.exec(`DELETE FROM group_members WHERE state = 'invited'`));
+  await kept.end(database =>
+    database.exec(`PRAGMA user_version = 0; DELETE FROM group_members WHERE state = 'invited'`),
+  );
   await kept.start(nina, oleg);
   expect((await groupOf(nina, groupId)).revision).toBeGreaterThan(revision);
   await sendToGroup(nina, groupId, 'welcome');

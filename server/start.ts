@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { areas } from './areas';
 import { createBodyRoom } from './ground/body-room';
-import { createSql, openDatabase, sweep } from './ground/database';
+import { createSql, openDatabase, openTables, sweep } from './ground/database';
 import { createEventStream } from './ground/event-stream';
 import { gmail, type Mail } from './ground/mail';
 import { mapTile } from './ground/map-tiles';
@@ -22,6 +22,7 @@ import { createInstances } from './records/instances';
 import { personByToken, wasDeleted } from './records/people';
 import { openRelaySocket, serveRelay } from './relay/relay';
 import { relayAccessOf } from './relay/relay-access';
+import { tableSteps } from './table-steps';
 
 const SWEEP_MS = 10_000;
 /** Clients ask every few seconds: a connection that ended between two questions would cost the second one. */
@@ -120,8 +121,7 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
   const { development = false, site, now = Date.now, log = console.log, mail = gmail } = settings;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const database = openDatabase(folder, settings.folder !== undefined);
-  // All at once: each table by itself would wait for the disk.
-  database.transaction(() => database.exec(areas.map(area => area.tables ?? '').join('\n')))();
+  openTables(database, areas.map(area => area.tables ?? '').join('\n'), tableSteps);
   const sql = createSql(database);
   const events = createEventStream(now);
   const tries = createTries(now);

@@ -38,7 +38,6 @@ type Login = {
 /** Logins with the sealed copies of their profiles. */
 export const accounts: Area = {
   tables: `${peopleTables}
-    DROP TABLE IF EXISTS deletion_requests;
     CREATE TABLE IF NOT EXISTS confirmed_emails (key TEXT PRIMARY KEY REFERENCES people ON DELETE CASCADE) STRICT;
     ${consentTables}`,
   expiring: ['agreements'],

@@ -67,8 +67,6 @@ export const files: Area = {
       ciphertext BLOB,
       UNIQUE (sender, id)
     ) STRICT;
-    DROP INDEX IF EXISTS files_by_recipient;
-    DROP INDEX IF EXISTS waiting_files;
     CREATE INDEX IF NOT EXISTS files_between ON files (recipient, sender);
     CREATE INDEX IF NOT EXISTS files_by_expiry ON files (expires);${partTable('file_parts', 'files')}`,
   expiring: ['files'],

@@ -24,6 +24,28 @@ export function openDatabase(folder: string, lasts = true): Database.Database {
   return database;
 }
 
+/** A change of what databases in use hold in a table. One that hasn't got the table yet begins with that of today. */
+export type TableStep = {
+  readonly table: string;
+  readonly sql: string;
+};
+
+/** Takes the tables of an earlier server through the steps that they lack, and creates what isn't there. */
+export function openTables(database: Database.Database, tables: string, steps: readonly TableStep[]): void {
+  const passed = database.pragma('user_version', { simple: true }) as number;
+  if (passed > steps.length) throw new Error('The data folder belongs to a newer version of the server.');
+  const isThere = database.prepare(`SELECT 1 FROM sqlite_schema WHERE type = 'table' AND name = ?`);
+  // A step may make a table anew: with it would go whatever refers to its rows.
+  database.pragma('foreign_keys = OFF');
+  // All at once: each table by itself would wait for the disk.
+  database.transaction(() => {
+    for (const { table, sql } of steps.slice(passed)) if (isThere.get(table)) database.exec(sql);
+    database.exec(tables);
+    database.pragma(`user_version = ${steps.length}`);
+  })();
+  database.pragma('foreign_keys = ON');
+}
+
 /** Prepares each text once. */
 export function createSql(database: Database.Database): Sql {
   const prepared = new Map<string, Database.Statement>();

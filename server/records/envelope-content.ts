@@ -1,5 +1,6 @@
 import type { Aftermath, Server } from '../ground/server';
 import { tooMuchWaiting } from './inbox';
+import { findRoom } from './sender-room';
 
 /** What one sender may have here for one person, of files and of videos each. */
 const MOST_BYTES = 4 * 2 ** 30;
@@ -7,8 +8,8 @@ const MOST_BYTES = 4 * 2 ** 30;
 const LEAST_BYTES = 2 ** 18;
 
 /**
- * Refuses a file or video while too much of what its sender has sent before still waits. What waits for a person's other devices
- * alone doesn't count, but gives way, the oldest first: these learn that it is gone.
+ * Refuses a file or video while too much of what its sender has sent before still waits. What waits for people's other devices
+ * alone gives way before that: these learn that it is gone.
  */
 export function requireContentRoom(
   server: Server,
@@ -17,21 +18,29 @@ export function requireContentRoom(
   recipient: string,
   bytes: number,
 ): void {
-  const held = server
-    .sql<{ id: string; bytes: number; isLate: 0 | 1 }>(
-      `SELECT id, max(${size}, ${LEAST_BYTES}) AS bytes, EXISTS (
-         SELECT 1 FROM envelopes JOIN late_envelopes USING (seq)
-         WHERE recipient = ${table}.recipient AND envelopes.sender = ${table}.sender AND envelopes.id = ${table}.id) AS isLate
-       FROM ${table} WHERE sender = ? AND recipient = ? AND state IN ('open', 'final') ORDER BY isLate, rowid DESC`,
-    )
-    .all(sender, recipient);
-  let room = MOST_BYTES - bytes;
-  for (const { id, bytes: taken, isLate } of held) {
-    room -= taken;
-    if (room >= 0) continue;
-    if (!isLate) throw tooMuchWaiting();
-    server.follow.finished(recipient, sender, id);
-  }
+  const { sql } = server;
+  const ofAll = `${table} WHERE sender = @sender AND state IN ('open', 'final')`;
+  const held = { all: ofAll, one: `${ofAll} AND recipient = @recipient` };
+  const counted = `max(${size}, ${LEAST_BYTES})`;
+  const hasRoom = findRoom(Math.max(bytes, LEAST_BYTES), {
+    most: MOST_BYTES,
+    count: extent =>
+      sql<{ bytes: number }>(`SELECT total(${counted}) AS bytes FROM ${held[extent]}`).get({ sender, recipient })!
+        .bytes,
+    *dropLate(extent) {
+      const late = sql<{ recipient: string; id: string; bytes: number }>(
+        `SELECT recipient, id, ${counted} AS bytes FROM ${held[extent]} AND EXISTS (
+           SELECT 1 FROM envelopes JOIN late_envelopes USING (seq)
+           WHERE recipient = ${table}.recipient AND envelopes.sender = ${table}.sender AND envelopes.id = ${table}.id)
+         ORDER BY rowid`,
+      );
+      for (const oldest of late.all({ sender, recipient })) {
+        server.follow.finished(oldest.recipient, sender, oldest.id);
+        yield oldest.bytes;
+      }
+    },
+  });
+  if (!hasRoom) throw tooMuchWaiting();
 }
 
 /** Lets the rows of `table` end with the envelopes that they belong to. */

@@ -96,18 +96,7 @@ export const groupTables = `
   ) STRICT;
   CREATE UNIQUE INDEX IF NOT EXISTS pending_members ON group_invitations (group_id, invitee) WHERE state = 'pending';
   CREATE INDEX IF NOT EXISTS invitations_by_inviter ON group_invitations (inviter);
-  CREATE INDEX IF NOT EXISTS invitations_by_invitee ON group_invitations (invitee);
-  ${placesOfEarlierInvitations()}`;
-
-/** An earlier server held no place for whoever was invited. Devices learn of those by a new revision. */
-function placesOfEarlierInvitations(): string {
-  const without = `group_invitations WHERE group_invitations.state = 'pending' AND NOT EXISTS (
-    SELECT 1 FROM group_members AS place
-    WHERE place.group_id = group_invitations.group_id AND place.person = invitee AND place.state = 'invited')`;
-  return `UPDATE group_chats SET revision = revision + 1 WHERE id IN (SELECT group_id FROM ${without});
-  INSERT INTO group_members (group_id, person, epoch, name, color, is_admin, joined_at, state)
-    SELECT group_id, invitee, lower(hex(randomblob(16))), '', 0, 0, 0, 'invited' FROM ${without};`;
-}
+  CREATE INDEX IF NOT EXISTS invitations_by_invitee ON group_invitations (invitee);`;
 
 /** Revisions that a server may lose with its newest data, and how often within an hour devices may tell it of some. */
 const MOST_FORGOTTEN = 10_000;

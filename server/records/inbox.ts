@@ -12,6 +12,7 @@ import {
   stopWaiting,
 } from './late-envelopes';
 import { isPaired } from './pairs';
+import { findRoom } from './sender-room';
 
 const DAY_MS = 86_400_000;
 export const RETENTION_MS = 30 * DAY_MS;
@@ -21,6 +22,8 @@ const SIGNAL_MS = 120_000;
 
 /** Ciphertext that one sender may have waiting for one person, or in one secure room. */
 const MOST_WAITING_BYTES = 2 ** 30;
+/** The shortest counts as much, which is about what its rows take: whoever removes a contact removes all of them at once. */
+const LEAST_BYTES = 2 ** 12;
 /** Signals of one sender that may wait for one person: a call takes a few dozen. */
 const MOST_WAITING_SIGNALS = 500;
 /** Envelopes that one clearing up takes from a silent device, so that no request waits for a long one. */
@@ -33,10 +36,14 @@ export const WAITING = 0;
 const TAKEN = 1;
 const WITHDRAWN = 2;
 
+/** One device has taken it, and others haven't. */
+const IS_LATE = `state = ${TAKEN} AND ciphertext IS NOT NULL`;
+export const countedBytes = (length: string) => `max(${length}, ${LEAST_BYTES})`;
+
 /*
  * An envelope that was taken or withdrawn leaves its row: a late repeat must neither be delivered again nor fail. Its
- * content goes with it, once no other device waits for that. The triggers keep the sum of what waits, so that no post has to
- * count it; the server once kept one for each sender alone.
+ * content goes with it, once no other device waits for that. The triggers keep the sum of what is there, so that no post has to
+ * count it.
  */
 export const inboxTables = `
   CREATE TABLE IF NOT EXISTS envelopes (
@@ -52,9 +59,9 @@ export const inboxTables = `
     ciphertext BLOB,
     UNIQUE (recipient, sender, id)
   ) STRICT;
-  DROP INDEX IF EXISTS waiting_envelopes;
   CREATE INDEX IF NOT EXISTS waiting_by_sender ON envelopes (recipient, sender, is_message, seq)
     WHERE state = ${WAITING};
+  CREATE INDEX IF NOT EXISTS late_by_sender ON envelopes (recipient, sender, seq) WHERE ${IS_LATE};
   CREATE INDEX IF NOT EXISTS envelopes_by_expiry ON envelopes (expires);
   CREATE TABLE IF NOT EXISTS waiting_sums (
     sender TEXT NOT NULL,
@@ -62,22 +69,18 @@ export const inboxTables = `
     bytes INTEGER NOT NULL,
     PRIMARY KEY (sender, place)
   ) STRICT, WITHOUT ROWID;
-  INSERT INTO waiting_sums SELECT sender, recipient, sum(length(ciphertext)) FROM envelopes
-    WHERE EXISTS (SELECT 1 FROM sqlite_master WHERE name = 'count_posted') AND state = ${WAITING} GROUP BY sender, recipient;
-  DROP TRIGGER IF EXISTS count_posted;
-  DROP TRIGGER IF EXISTS count_settled;
-  DROP TRIGGER IF EXISTS count_dropped;
-  DROP TABLE IF EXISTS waiting_bytes;
-  CREATE TRIGGER IF NOT EXISTS sum_posted AFTER INSERT ON envelopes WHEN NEW.state = ${WAITING} BEGIN
-    INSERT INTO waiting_sums VALUES (NEW.sender, NEW.recipient, length(NEW.ciphertext))
+  CREATE TRIGGER IF NOT EXISTS sum_posted AFTER INSERT ON envelopes WHEN NEW.ciphertext IS NOT NULL BEGIN
+    INSERT INTO waiting_sums VALUES (NEW.sender, NEW.recipient, ${countedBytes('length(NEW.ciphertext)')})
       ON CONFLICT DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
-  CREATE TRIGGER IF NOT EXISTS sum_settled AFTER UPDATE OF state ON envelopes
-    WHEN OLD.state = ${WAITING} AND NEW.state <> ${WAITING} BEGIN
-    UPDATE waiting_sums SET bytes = bytes - length(OLD.ciphertext) WHERE sender = OLD.sender AND place = OLD.recipient;
+  CREATE TRIGGER IF NOT EXISTS sum_settled AFTER UPDATE OF ciphertext ON envelopes
+    WHEN OLD.ciphertext IS NOT NULL AND NEW.ciphertext IS NULL BEGIN
+    UPDATE waiting_sums SET bytes = bytes - ${countedBytes('length(OLD.ciphertext)')}
+      WHERE sender = OLD.sender AND place = OLD.recipient;
   END;
-  CREATE TRIGGER IF NOT EXISTS sum_dropped AFTER DELETE ON envelopes WHEN OLD.state = ${WAITING} BEGIN
-    UPDATE waiting_sums SET bytes = bytes - length(OLD.ciphertext) WHERE sender = OLD.sender AND place = OLD.recipient;
+  CREATE TRIGGER IF NOT EXISTS sum_dropped AFTER DELETE ON envelopes WHEN OLD.ciphertext IS NOT NULL BEGIN
+    UPDATE waiting_sums SET bytes = bytes - ${countedBytes('length(OLD.ciphertext)')}
+      WHERE sender = OLD.sender AND place = OLD.recipient;
   END;
   ${lateEnvelopeTables}`;
 
@@ -122,10 +125,28 @@ export function postEnvelope(server: Server, { recipient, sender, id, kind, box,
 /** Refuses what the server has no more room for until the person, or the room, has received what the sender sent before. */
 export function requireWaitingRoom(server: Server, sender: string, place: string, bytes: number): void {
   requireDiskRoom(server, bytes);
-  const waiting = server
-    .sql<{ bytes: number }>('SELECT bytes FROM waiting_sums WHERE sender = ? AND place = ?')
-    .get(sender, place);
-  if ((waiting?.bytes ?? 0) + bytes > MOST_WAITING_BYTES) throw tooMuchWaiting();
+  const { sql } = server;
+  const ofAll = 'waiting_sums WHERE sender = @sender';
+  const sums = { all: ofAll, one: `${ofAll} AND place = @place` };
+  const late = sql<{ id: string; bytes: number }>(
+    `SELECT id, ${countedBytes('length(ciphertext)')} AS bytes FROM envelopes
+     WHERE recipient = ? AND sender = ? AND ${IS_LATE} ORDER BY seq LIMIT 1`,
+  );
+  const hasRoom = findRoom(Math.max(bytes, LEAST_BYTES), {
+    most: MOST_WAITING_BYTES,
+    count: extent =>
+      sql<{ bytes: number }>(`SELECT total(bytes) AS bytes FROM ${sums[extent]}`).get({ sender, place })!.bytes,
+    *dropLate(extent) {
+      const places = sql<{ place: string }>(`SELECT place FROM ${sums[extent]} ORDER BY bytes DESC`);
+      for (const { place: recipient } of places.all({ sender, place })) {
+        for (let oldest = late.get(recipient, sender); oldest; oldest = late.get(recipient, sender)) {
+          finish(server, recipient, sender, oldest.id);
+          yield oldest.bytes;
+        }
+      }
+    },
+  });
+  if (!hasRoom) throw tooMuchWaiting();
 }
 
 /** Clients tell it by `isTaken` from the other conflicts: what they have sent is here in another form. */

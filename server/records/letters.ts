@@ -48,8 +48,7 @@ export const letterTables = `
     openAt INTEGER,
     PRIMARY KEY (owner, id)
   ) STRICT;
-  CREATE INDEX IF NOT EXISTS letters_by_recipient ON letters (recipient, created);
-  DROP INDEX IF EXISTS letters_by_expiry;`;
+  CREATE INDEX IF NOT EXISTS letters_by_recipient ON letters (recipient, created);`;
 
 const MOST_LETTERS_A_DAY = 1000;
 /** Of one author with one recipient, whose app has places for 500 letters: some are left for everybody else. */

@@ -7,11 +7,14 @@ import { invalid, readId, readInteger, readKey, readList } from '../ground/field
 import { Refusal } from '../ground/refusal';
 import type { Request, Server } from '../ground/server';
 import { administratorsOnly, findMember } from './groups';
-import { RETENTION_MS, requireWaitingRoom } from './inbox';
+import { countedBytes, RETENTION_MS, requireWaitingRoom } from './inbox';
 import { findPair, hasBlocked } from './pairs';
 import { followClosing, followPolicy } from './secure-groups';
 import { LONGEST_PAYLOAD, type Packet } from './secure-packets';
 import { forgetRenewals, mayRenewInstead, noteRenewal, renewalTable } from './secure-renewals';
+
+const loggedBytes = (row: 'NEW' | 'OLD') =>
+  countedBytes(`length(${row}.payload) + length(coalesce(${row}.metadata, ''))`);
 
 /*
  * Each room is one ordered log of sealed messages. `secure_stays` says which part of it a device gets: from its invitation to its
@@ -57,17 +60,12 @@ export const secureRoomTables = `
     UNIQUE (room, seq)
   ) STRICT;
   CREATE INDEX IF NOT EXISTS secure_log_by_expiry ON secure_log (expires);
-  INSERT INTO waiting_sums SELECT sender, room, sum(length(payload) + length(coalesce(metadata, ''))) FROM secure_log
-    WHERE EXISTS (SELECT 1 FROM sqlite_master WHERE name = 'count_logged') GROUP BY sender, room;
-  DROP TRIGGER IF EXISTS count_logged;
-  DROP TRIGGER IF EXISTS count_unlogged;
   CREATE TRIGGER IF NOT EXISTS sum_logged AFTER INSERT ON secure_log BEGIN
-    INSERT INTO waiting_sums VALUES (NEW.sender, NEW.room, length(NEW.payload) + length(coalesce(NEW.metadata, '')))
+    INSERT INTO waiting_sums VALUES (NEW.sender, NEW.room, ${loggedBytes('NEW')})
       ON CONFLICT DO UPDATE SET bytes = bytes + excluded.bytes;
   END;
   CREATE TRIGGER IF NOT EXISTS sum_unlogged AFTER DELETE ON secure_log BEGIN
-    UPDATE waiting_sums SET bytes = bytes - length(OLD.payload) - length(coalesce(OLD.metadata, ''))
-      WHERE sender = OLD.sender AND place = OLD.room;
+    UPDATE waiting_sums SET bytes = bytes - ${loggedBytes('OLD')} WHERE sender = OLD.sender AND place = OLD.room;
   END;
   CREATE TABLE IF NOT EXISTS secure_messages (
     room TEXT NOT NULL REFERENCES secure_rooms ON DELETE CASCADE,
