@@ -221,11 +221,9 @@ it('nothing waits for ever for a device that nobody uses any more, but the last 
 
   const second = await send();
   await tab.take(second);
-  pass(95);
+  pass(364);
   expect(await phone.look()).toEqual([second]);
-  pass(89);
-  await tab.look();
-  pass(2);
+  pass(1);
   expect(await phone.look()).toEqual([]);
 });
 

@@ -1,9 +1,9 @@
-import { hasDiskRoom } from '../ground/disk-room';
+import { isDiskFilling } from '../ground/disk-room';
 import type { Server } from '../ground/server';
 
 const DAY_MS = 86_400_000;
-/** For how long a device that nobody uses is waited for, while its owner uses another one. */
-const SILENT_MS = 90 * DAY_MS;
+/** For how long a device that nobody uses is waited for, while its owner uses another one: as long as for a person. */
+const SILENT_MS = 365 * DAY_MS;
 /** For so many other devices of a person an envelope stays that one of them has taken. */
 const MOST_WAITED_FOR = 20;
 
@@ -66,7 +66,7 @@ export function isWaitedFor({ sql }: Server, seq: number): boolean {
 }
 
 /**
- * A device that needn't be waited for any more: it was silent for long, or for longest when the disk is nearly full. The last
+ * A device that needn't be waited for any more: it was silent for long, or for longest when the disk fills up. The last
  * one that somebody used is never among them.
  */
 export function silentDevice(server: Server): number | undefined {
@@ -78,11 +78,11 @@ export function silentDevice(server: Server): number | undefined {
     sql<{ device: number }>(
       `SELECT device FROM inbox_devices AS silent WHERE seen <= ? AND ${isNotLast} ORDER BY seen LIMIT 1`,
     ).get(now() - SILENT_MS) ??
-    (hasDiskRoom(server)
-      ? undefined
-      : sql<{ device: number }>(
+    (isDiskFilling(server)
+      ? sql<{ device: number }>(
           `SELECT device FROM inbox_devices AS silent WHERE ${isNotLast}
              AND EXISTS (SELECT 1 FROM late_envelopes WHERE late_envelopes.device = silent.device) ORDER BY seen LIMIT 1`,
-        ).get());
+        ).get()
+      : undefined);
   return found?.device;
 }
