@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { type RunningServer, startServer } from './start';
+import { keptServer } from './testing/kept-server';
 import { connect, randomHex, registeredPerson, sendMessage, TestPerson } from './testing/test-person';
 
 let time = Date.now();
@@ -129,6 +130,32 @@ describe('a pair', () => {
     // The first request comes late once more: it must not end the new pair.
     expect(await anna.post('/api/contacts/remove', removal)).toEqual(removed);
     expect(await removals(anna)).toMatchObject([{ epoch: fresh, active: true, revision: 3 }]);
+    expect((await anna.get('/api/inbox')).body.items).toHaveLength(1);
+  });
+
+  it('ends with as many messages as wait between the two, and holds up nobody meanwhile', async () => {
+    const kept = keptServer();
+    const first = await kept.start();
+    const [anna, boris] = await Promise.all([registeredPerson('anna', first), registeredPerson('boris', first)]);
+    await connect(anna, boris);
+    await kept.end(database => {
+      const store = database.prepare(
+        `INSERT INTO envelopes (recipient, sender, id, state, is_message, expires, digest, nonce, ciphertext)
+         VALUES (?, ?, ?, 0, 1, ?, '', x'00', x'00')`,
+      );
+      database.transaction(() => {
+        for (let sent = 0; sent < 30_000; sent++) store.run(boris.key, anna.key, randomHex(32), 2 * time);
+      })();
+    });
+    await kept.start(anna, boris);
+    const answers: string[] = [];
+    const removal = anna.post('/api/contacts/remove', { peer: boris.key, id: randomHex(32) });
+    await Promise.all([
+      removal.then(() => answers.push('removal')),
+      boris.get('/api/inbox').then(() => answers.push('inbox')),
+    ]);
+    expect(answers).toEqual(['inbox', 'removal']);
+    expect((await boris.get('/api/inbox')).body.items).toEqual([]);
   });
 
   it('ends when one side deletes the account', async () => {

@@ -1,11 +1,13 @@
+import { setImmediate } from 'node:timers/promises';
 import { invalid, readFlag, readId, readKey } from '../ground/fields';
 import { INVALID_REQUEST, Refusal } from '../ground/refusal';
 import { type Area, forPeople, type Server } from '../ground/server';
 import { leaveRoomsOf } from '../records/groups';
-import { RETENTION_MS } from '../records/inbox';
+import { dropEnvelopesBetween, RETENTION_MS } from '../records/inbox';
 import { endPair, initialEpoch, type Pair, pairTables } from '../records/pairs';
 
 const MOST_BLOCKED = 1000;
+const DROPPED_AT_ONCE = 500;
 
 /** A pair as a device keeps it: devices that were restored rebuild their contacts from the list of these. */
 type Removal = {
@@ -40,6 +42,12 @@ export const contacts: Area = {
         .all(owner)
         .map(({ peer }) => peer);
 
+    const answeredRemoval = (owner: string, id: string): Removal | undefined => {
+      const held = sql<{ removal: string }>('SELECT removal FROM removal_requests WHERE owner = ? AND id = ?');
+      const answered = held.get(owner, id);
+      return answered && JSON.parse(answered.removal);
+    };
+
     return {
       routes: {
         'GET /api/contacts/removals': forPeople(({ query }, caller) => {
@@ -48,33 +56,40 @@ export const contacts: Area = {
           return { version: 1, items, peers: blockedBy(caller.key) };
         }),
 
-        'POST /api/contacts/remove': forPeople(({ body }, caller) => {
-          const peer = readKey(body.peer);
-          const id = readId(body.id);
-          const answered = sql<{ removal: string }>(
-            'SELECT removal FROM removal_requests WHERE owner = ? AND id = ?',
-          ).get(caller.key, id);
-          if (answered) {
-            const removal = JSON.parse(answered.removal) as Removal;
-            if (removal.peer !== peer) throw new Refusal(409, INVALID_REQUEST);
+        'POST /api/contacts/remove': forPeople(
+          ({ body }, caller) => {
+            const peer = readKey(body.peer);
+            const id = readId(body.id);
+            const answered = answeredRemoval(caller.key, id);
+            if (answered) {
+              if (answered.peer !== peer) throw new Refusal(409, INVALID_REQUEST);
+              return answered;
+            }
+            const pair = endPair(server, caller.key, peer);
+            if (!pair) {
+              // A contact that came from a card was never paired here: its owner must still get rid of it. That isn't noted: when
+              // the answer is lost, and the two meet before the request comes again, it has something to end.
+              const epoch = initialEpoch(caller.key, peer);
+              return removalOf(peer, { epoch, active: 0, revision: 0, removedAt: server.now() });
+            }
+            const removal = removalOf(peer, pair);
+            sql('INSERT INTO removal_requests VALUES (?, ?, ?, ?)').run(
+              caller.key,
+              id,
+              JSON.stringify(removal),
+              server.now() + RETENTION_MS,
+            );
             return removal;
-          }
-          const pair = endPair(server, caller.key, peer);
-          if (!pair) {
-            // A contact that came from a card was never paired here: its owner must still get rid of it. That isn't noted: when
-            // the answer is lost, and the two meet before the request comes again, it has something to end.
-            const epoch = initialEpoch(caller.key, peer);
-            return removalOf(peer, { epoch, active: 0, revision: 0, removedAt: server.now() });
-          }
-          const removal = removalOf(peer, pair);
-          sql('INSERT INTO removal_requests VALUES (?, ?, ?, ?)').run(
-            caller.key,
-            id,
-            JSON.stringify(removal),
-            server.now() + RETENTION_MS,
-          );
-          return removal;
-        }),
+          },
+          {
+            // A year of messages may wait between the two. They go in pieces: nobody else waits until all are gone.
+            async before({ body }, caller) {
+              const peer = readKey(body.peer);
+              if (!caller || answeredRemoval(caller.key, readId(body.id))) return;
+              while (dropEnvelopesBetween(server, caller.key, peer, DROPPED_AT_ONCE) > 0) await setImmediate();
+            },
+          },
+        ),
 
         'GET /api/blocks': forPeople((_request, caller) => ({ peers: blockedBy(caller.key) })),
 

@@ -84,7 +84,7 @@ export const envelopes: Area = {
     },
     after: {
       revoked: (sender, id) => dropLateEnvelope(server, sender, id),
-      pairEnded: (one, other) => dropEnvelopesBetween(server, one, other),
+      pairEnded: (one, other) => void dropEnvelopesBetween(server, one, other),
     },
     upkeep: () => forgetSilentDevice(server),
   }),

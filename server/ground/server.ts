@@ -154,7 +154,7 @@ export function forAnyone(answer: (request: Request) => unknown): Route {
 /** A route for everybody with a valid token. */
 export function forPeople(
   answer: (request: Request, caller: Person) => unknown,
-  options: Pick<Route, 'binary' | 'longestJson'> = {},
+  options: Pick<Route, 'binary' | 'longestJson' | 'before'> = {},
 ): Route {
   return { ...options, needsToken: true, answer: (request, caller) => answer(request, requireCaller(caller)) };
 }

@@ -261,19 +261,17 @@ export function dropUnwanted(server: Server, recipient: string, sender: string, 
   if (!findEnvelope(server, recipient, sender, id)) server.follow.finished(recipient, sender, id);
 }
 
-export function dropEnvelopesBetween({ sql }: Server, one: string, other: string): void {
-  const drop = sql(`DELETE FROM envelopes WHERE recipient = ? AND sender = ? AND state = ${WAITING}`);
-  const dropLate = sql(
-    `DELETE FROM envelopes WHERE seq IN
-       (SELECT seq FROM inbox_devices CROSS JOIN late_envelopes USING (device) WHERE owner = ? AND sender = ?)`,
+/** Drops what waits between two people, or so many of it at most, and tells how many that were. */
+export function dropEnvelopesBetween({ sql }: Server, one: string, other: string, most = -1): number {
+  const between = 'SELECT seq FROM envelopes WHERE recipient = @recipient AND sender = @sender AND';
+  const drop = sql(
+    `DELETE FROM envelopes WHERE seq IN (
+       ${between} state = ${WAITING} UNION ALL ${between} ${IS_LATE} LIMIT @most)`,
   );
-  for (const sides of [
-    [one, other],
-    [other, one],
-  ]) {
-    drop.run(...sides);
-    dropLate.run(...sides);
-  }
+  return (
+    drop.run({ recipient: one, sender: other, most }).changes +
+    drop.run({ recipient: other, sender: one, most }).changes
+  );
 }
 
 /** The sender deletes what has arrived: who hasn't seen it yet needn't. */
