@@ -16,7 +16,9 @@ function describeTables(database: Database): object {
     'SELECT name, type, "notnull", dflt_value, pk FROM pragma_table_info(?) ORDER BY name',
   );
   const made = database.prepare(`SELECT type, name, sql ${MADE}`).all() as Record<string, string>[];
-  return Object.fromEntries(made.map(({ type, name, sql }) => [name, type === 'table' ? columns.all(name) : sql]));
+  return Object.fromEntries(
+    made.map(({ type, name, sql }) => [name, type === 'table' ? columns.all(name) : sql.replace(/\s+/g, ' ')]),
+  );
 }
 
 it('a server makes of the tables of each earlier one what it would make anew', async () => {
@@ -35,4 +37,10 @@ it('a server makes of the tables of each earlier one what it would make anew', a
   }
   // The next server has to go on with these.
   await expect(text).toMatchFileSnapshot(join(LANDED, `${steps}.sql`));
+});
+
+it('a server leaves the tables of a newer one alone', async () => {
+  const kept = keptServer();
+  await kept.end(database => database.pragma('user_version = 1000'));
+  await expect(kept.start()).rejects.toThrow('newer version');
 });
