@@ -133,7 +133,10 @@ describe('a pair', () => {
     expect((await anna.get('/api/inbox')).body.items).toHaveLength(1);
   });
 
-  it('ends with as many messages as wait between the two, and holds up nobody meanwhile', async () => {
+  it.each([
+    ['a contact is removed', '/api/contacts/remove'],
+    ['an account is deleted', '/api/accounts/delete'],
+  ])('holds up nobody when %s, whatever waits between the two', async (_end, path) => {
     const kept = keptServer();
     const first = await kept.start();
     const [anna, boris] = await Promise.all([registeredPerson('anna', first), registeredPerson('boris', first)]);
@@ -148,13 +151,15 @@ describe('a pair', () => {
       })();
     });
     await kept.start(anna, boris);
+    const { key: publicKey, login, proof } = anna;
     const answers: string[] = [];
-    const removal = anna.post('/api/contacts/remove', { peer: boris.key, id: randomHex(32) });
     await Promise.all([
-      removal.then(() => answers.push('removal')),
+      anna
+        .post(path, { peer: boris.key, id: randomHex(32), publicKey, login, proof })
+        .then(({ status }) => answers.push(`end ${status}`)),
       boris.get('/api/inbox').then(() => answers.push('inbox')),
     ]);
-    expect(answers).toEqual(['inbox', 'removal']);
+    expect(answers).toEqual(['inbox', 'end 200']);
     expect((await boris.get('/api/inbox')).body.items).toEqual([]);
   });
 

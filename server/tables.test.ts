@@ -17,7 +17,7 @@ function describeTables(database: Database): object {
   );
   const made = database.prepare(`SELECT type, name, sql ${MADE}`).all() as Record<string, string>[];
   return Object.fromEntries(
-    made.map(({ type, name, sql }) => [name, type === 'table' ? columns.all(name) : sql.replace(/\s+/g, ' ')]),
+    made.map(({ type, name, sql }) => [name, type === 'table' ? columns.all(name) : sql?.replace(/\s+/g, ' ')]),
   );
 }
 

@@ -2,15 +2,16 @@ import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { readHex, readInteger, readKey, readRecord, readText } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest, isSame } from '../ground/secret';
-import { type Area, forAnyone, forPeople, OK, Reply, type Server } from '../ground/server';
+import { type Area, forAnyone, forPeople, OK, Reply, type Request, requireCaller, type Server } from '../ground/server';
 import { isAdministrator, noteAction } from '../records/administrators';
 import { consentTables, keepConsent, releaseConsents } from '../records/consents';
 import { challenge, requireClaim } from '../records/device-claim';
 import { eraseAuthor } from '../records/group-deletions';
 import { leaveAllGroups } from '../records/groups';
+import { clearBetween } from '../records/inbox';
 import { readConsent } from '../records/legal-documents';
 import { endPair } from '../records/pairs';
-import { admit, type Person, peopleTables, personByKey, personByToken, replaceToken } from '../records/people';
+import { admit, type Person, peopleTables, personByKey, replaceToken } from '../records/people';
 import {
   LONGEST_RECOVERY_VAULT,
   LONGEST_VAULT,
@@ -43,6 +44,7 @@ export const accounts: Area = {
   expiring: ['agreements'],
   open(server) {
     const { sql } = server;
+    const hasLogin = ({ body }: Request) => personByKey(server, readKey(body.publicKey))?.login != null;
     return {
       routes: {
         'POST /api/accounts/create': forAnyone(({ body }) => createAccount(server, body)),
@@ -84,26 +86,37 @@ export const accounts: Area = {
           return { revision: held.revision + 1, updated };
         }),
 
-        'POST /api/accounts/delete': forAnyone(({ body, token, network }) => {
-          const key = readKey(body.publicKey);
-          const caller = token === undefined ? undefined : personByToken(server, token);
-          if (!personByKey(server, key)?.login) {
-            // It is gone: the answer was lost, or another phone was first. A link may have let the key in again since.
-            if (caller?.key === key) deletePerson(server, caller);
+        'POST /api/accounts/delete': {
+          async before(request, caller) {
+            if (!hasLogin(request)) return;
+            const { key } = requireOwner(server, request, caller);
+            for (const peer of contactsOf(server, key)) await clearBetween(server, key, peer);
+          },
+          answer(request, caller) {
+            if (!hasLogin(request)) {
+              // It is gone: the answer was lost, or another phone was first. A link may have let the key in again since.
+              if (caller && caller.key === request.body.publicKey) deletePerson(server, caller);
+              return OK;
+            }
+            const owner = requireOwner(server, request, caller);
+            if (isAdministrator(server, owner)) noteAction(server, owner, 'delete-own-account', owner);
+            deletePerson(server, owner);
             return OK;
-          }
-          if (!caller) throw new Refusal(401, 'Войдите в аккаунт, чтобы продолжить.');
-          const login = readLogin(body.login);
-          if (caller.key !== key || caller.login !== login) throw new Refusal(403, 'Это другой аккаунт.');
-          requirePassword(server, login, body.proof, network);
-          if (isAdministrator(server, caller)) noteAction(server, caller, 'delete-own-account', caller);
-          deletePerson(server, caller);
-          return OK;
-        }),
+          },
+        },
       },
     };
   },
 };
+
+/** Whoever deletes an account has its token and knows its password. */
+function requireOwner(server: Server, { body, network }: Request, caller: Person | undefined): Person {
+  const owner = requireCaller(caller);
+  const login = readLogin(body.login);
+  if (owner.key !== body.publicKey || owner.login !== login) throw new Refusal(403, 'Это другой аккаунт.');
+  requirePassword(server, login, body.proof, network);
+  return owner;
+}
 
 function copyOf({ key, revision, updated, vault }: Login): object {
   return { publicKey: key, revision, updated, vault: JSON.parse(vault) };
@@ -227,10 +240,14 @@ export function keepRecoveryRoot({ sql, secret, settings }: Server, key: string,
   sql('UPDATE logins SET recovery_root = ? WHERE key = ?').run(secret.seal(readHex(root, 64)), key);
 }
 
+const contactsOf = ({ sql }: Server, key: string) =>
+  sql<{ peer: string }>('SELECT peer FROM pairs WHERE owner = ? AND active = 1')
+    .all(key)
+    .map(({ peer }) => peer);
+
 /** Everything that belongs to the person goes with their row; their contacts learn that the pair has ended. */
 export function deletePerson(server: Server, { key }: Person): void {
-  const peers = server.sql<{ peer: string }>('SELECT peer FROM pairs WHERE owner = ? AND active = 1').all(key);
-  for (const { peer } of peers) endPair(server, key, peer);
+  for (const peer of contactsOf(server, key)) endPair(server, key, peer);
   eraseAuthor(server, key);
   leaveAllGroups(server, key);
   releaseConsents(server, key);

@@ -1,13 +1,11 @@
-import { setImmediate } from 'node:timers/promises';
 import { invalid, readFlag, readId, readKey } from '../ground/fields';
 import { INVALID_REQUEST, Refusal } from '../ground/refusal';
 import { type Area, forPeople, type Server } from '../ground/server';
 import { leaveRoomsOf } from '../records/groups';
-import { dropEnvelopesBetween, RETENTION_MS } from '../records/inbox';
+import { clearBetween, RETENTION_MS } from '../records/inbox';
 import { endPair, initialEpoch, type Pair, pairTables } from '../records/pairs';
 
 const MOST_BLOCKED = 1000;
-const DROPPED_AT_ONCE = 500;
 
 /** A pair as a device keeps it: devices that were restored rebuild their contacts from the list of these. */
 type Removal = {
@@ -82,11 +80,9 @@ export const contacts: Area = {
             return removal;
           },
           {
-            // A year of messages may wait between the two. They go in pieces: nobody else waits until all are gone.
             async before({ body }, caller) {
               const peer = readKey(body.peer);
-              if (!caller || answeredRemoval(caller.key, readId(body.id))) return;
-              while (dropEnvelopesBetween(server, caller.key, peer, DROPPED_AT_ONCE) > 0) await setImmediate();
+              if (caller && !answeredRemoval(caller.key, readId(body.id))) await clearBetween(server, caller.key, peer);
             },
           },
         ),

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises';
 import { requireDiskRoom } from '../ground/disk-room';
 import type { BoxBytes } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
@@ -26,7 +27,7 @@ const MOST_WAITING_BYTES = 2 ** 30;
 const LEAST_BYTES = 2 ** 12;
 /** Signals of one sender that may wait for one person: a call takes a few dozen. */
 const MOST_WAITING_SIGNALS = 500;
-/** Envelopes that one clearing up takes from a silent device, so that no request waits for a long one. */
+/** Envelopes that are dropped at once, so that no request waits for long. */
 const MOST_FORGOTTEN = 500;
 /** Hex characters of the longest ciphertext that a device opens, which is that of a recording. It fits into a reply. */
 export const LONGEST_CIPHERTEXT = 7_500_032;
@@ -259,6 +260,11 @@ export function envelopeState(
  */
 export function dropUnwanted(server: Server, recipient: string, sender: string, id: string): void {
   if (!findEnvelope(server, recipient, sender, id)) server.follow.finished(recipient, sender, id);
+}
+
+/** Before two people part: a year of messages may wait between them, and nobody else waits until all are gone. */
+export async function clearBetween(server: Server, one: string, other: string): Promise<void> {
+  while (dropEnvelopesBetween(server, one, other, MOST_FORGOTTEN) > 0) await setImmediate();
 }
 
 /** Drops what waits between two people, or so many of it at most, and tells how many that were. */
