@@ -1,4 +1,5 @@
 import { addOperations, type Joined } from '@/basics/class-operations';
+import { createListeners } from '@/basics/listeners';
 import { createSingleFlight } from '@/basics/single-flight';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
 import type { CallState } from '@/calls/state/call-state';
@@ -141,6 +142,8 @@ export class Messenger {
   completedReceptionRevision = -1;
   /** The lists of removed and of blocked people that hold here. */
   privacyApplied: PrivacyMarks = { removals: '', blocks: '' };
+  /** Called once, when the first lists since the start hold here. */
+  readonly listsApplied = createListeners();
   nextReception?: ReceptionSnapshot | undefined;
   /** Set while the server is asked who is there: takes messages in without waiting for the answer. */
   receiveMessagesNow?: (() => void) | undefined;

@@ -120,6 +120,11 @@ test('without an answer at the start people can be written to, and it leaves onc
     await vi.waitFor(() => expect(friend.dialog(hub)?.initialized).toBe(true));
     await expect(friend.dialog(hub).conversation.sendText('Hello')).rejects.toThrow('Network request failed');
     expect(friend.texts(hub)).toEqual(['Hello']);
+    const { departures } = friend.dialog(hub).conversation;
+    departures.goOn();
+    await vi.waitFor(() => expect(departures.attempts.size).toBe(0));
+    // That there is no server stands below the message already.
+    expect(friend.dialog(hub).error).toBe('');
   }
   expect([hub.server, sent()]).toEqual(['offline', 0]);
 
@@ -128,6 +133,17 @@ test('without an answer at the start people can be written to, and it leaves onc
   await vi.waitFor(() => expect(vera.dialog(hub).messages[0]!.status).toBe('queued'));
   expect(hub.dialogs.has(boris.key)).toBe(false);
   expect(sent()).toBe(1);
+});
+
+test('the first message leaves once it is known who was blocked, however long the other answers take', async () => {
+  const { hub, friends } = await connectedHub(['Boris']);
+  vi.spyOn(ServerClient.prototype, 'presence').mockReturnValue(new Promise(() => {}));
+  const boris = friends[0]!;
+  hub.histories.prioritizeChatHistory(boris.key);
+  void hub.start();
+  await vi.waitFor(() => expect(boris.dialog(hub)?.initialized).toBe(true));
+  await boris.dialog(hub).conversation.sendText('Hello');
+  expect(boris.dialog(hub).messages[0]!.status).toBe('queued');
 });
 
 test('whoever is added can be written to before the next regular poll', async () => {

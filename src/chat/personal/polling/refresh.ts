@@ -17,7 +17,7 @@ import type { Messenger } from '../messenger/messenger';
 import { createDialog } from './conversation-events';
 import { blockedPeers, type PrivacyLists, type PrivacyMarks, privacyMarks } from './privacy-lists';
 import { type ReceptionSnapshot, ReceptionSuperseded, requireReception } from './reception-snapshot';
-import { setServer } from './server-state';
+import { goOnAfterOutage, hasLists, setServer } from './server-state';
 import { traced } from './traced-step';
 
 export const refreshOperations = {
@@ -33,6 +33,7 @@ export const refreshOperations = {
     maintainQualityAccess(api);
     const revision = snapshot?.revision ?? this.inboxRevision;
     const { blocked } = this;
+    const isFirst = !hasLists(this);
     const lists = await (snapshot?.reads ?? readLists(api));
     requireReception(this, snapshot);
     const marks = privacyMarks(lists);
@@ -46,6 +47,10 @@ export const refreshOperations = {
     const contacts = await readContacts(this);
     requireReception(this, snapshot);
     if (keepDialogs(this, contacts) || hasNewBlocks) this.emit();
+    if (isFirst) {
+      this.listsApplied.notify();
+      goOnAfterOutage(this);
+    }
     return revision;
   },
 };

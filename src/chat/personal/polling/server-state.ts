@@ -1,3 +1,5 @@
+import { nextNotice } from '@/basics/listeners';
+import { outage } from '@/basics/outage';
 import type { ServerState } from '@/chat/presence-labels';
 import type { Messenger } from '../messenger/messenger';
 
@@ -24,14 +26,15 @@ export function forgetPresence(hub: Messenger): boolean {
 
 /**
  * Chats are open before the server has said who was removed or blocked elsewhere, and send nothing until that holds here: they
- * wait for the poll that asks. Fails as a request does without a network. A server that takes nothing says so itself.
+ * wait for the poll that asks, and not for the rest of it. Fails as a request does without a network. A server that takes nothing says so itself.
  */
 export async function waitForLists(hub: Messenger): Promise<void> {
-  if (!hasLists(hub)) await hub.pollWork;
-  if (!hasLists(hub) && !isShutOut(hub)) throw new TypeError('Network request failed');
+  if (!hasLists(hub)) await Promise.race([nextNotice(hub.listsApplied), hub.pollWork]);
+  if (!hasLists(hub) && !isShutOut(hub)) throw outage(new TypeError('Network request failed'));
 }
 
-const hasLists = ({ privacyApplied }: Messenger) => privacyApplied.blocks !== '';
+/** Whether the server has said since the start who was removed or blocked. */
+export const hasLists = ({ privacyApplied }: Messenger) => privacyApplied.blocks !== '';
 
 /** Nothing that the lost network or server has cut off waits for its next turn. */
 export function goOnAfterOutage({ dialogs }: Messenger): void {
