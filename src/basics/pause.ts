@@ -24,3 +24,8 @@ export function pauseLeft(until: number, longest: number): number {
   const left = Math.max(0, until - Date.now());
   return left > longest && Number.isFinite(left) ? 0 : left;
 }
+
+/** What was to be tried again later may be tried at once; what waits for the user still does. */
+export function endPauses(pauses: Map<string, number>): void {
+  for (const [id, until] of pauses) if (Number.isFinite(until)) pauses.delete(id);
+}

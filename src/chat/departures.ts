@@ -1,8 +1,7 @@
-import { pauseLeft } from '@/basics/pause';
+import { endPauses, pauseLeft } from '@/basics/pause';
 import { cancelAttachmentJobs, pendingAttachmentJobs, removeAttachmentJob } from '@/core/storage/media/attachment-jobs';
 import { PendingComposerText } from '@/model/messages/unsent/pending-messages';
 import { LONGEST_PAUSE_MS, MessageSendQueue } from './message-send-queue';
-import { endPauses } from './network-return';
 
 type Row = { id: string; from: 'me' | 'peer' };
 

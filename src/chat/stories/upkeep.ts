@@ -3,8 +3,8 @@ import { within } from '@/basics/within';
 import { primeStorySession } from '@/core/storage/cache/story-buffer';
 import { LONGEST_TIMER_MS } from '@/core/storage/cache/temporary-cache';
 import { cancelAttachmentJobs } from '@/core/storage/media/attachment-jobs';
+import { watchServerReturn } from '@/net/route/server-return';
 import { appState } from '@/platform/app-state';
-import { watchNetworkReturn } from '../network-return';
 import { tryAll } from '../personal/changes/try-all';
 import type { Messenger } from '../personal/messenger/messenger';
 import {
@@ -61,7 +61,7 @@ export class StoryUpkeep {
     this.ends = [
       () => clearInterval(timer),
       appState.watch(() => void this.goOn()),
-      watchNetworkReturn(() => void this.goOn()),
+      watchServerReturn(() => void this.goOn()),
       watchServerStories(() => {
         this.awaitExpiry();
         screen.changed();

@@ -37,7 +37,7 @@ export async function selectOrigin(
 /** Gives back the origin when it is a healthy server, and fails otherwise. */
 export async function probeHealth(
   { origin, timeout }: Candidate,
-  signal: AbortSignal,
+  signal: AbortSignal | undefined,
   fetch: Fetch,
   controlFetch?: Fetch,
 ): Promise<string> {

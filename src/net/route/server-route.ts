@@ -7,6 +7,7 @@ import { REQUEST_ABORTED } from './control-read';
 import { type Candidate, probeHealth, selectOrigin } from './origin-selection';
 import { fetchServerControl } from './platform-fetches';
 import { parseHint, type ServerRouteHint, type ServerRouteHintStore, serverRouteHintStore } from './route-hint';
+import { noteAnswer, seekServer } from './server-return';
 import { buildServiceEndpointConfig, type ServiceEndpointConfig } from './service-endpoints';
 import { fetchServiceIdentity } from './service-identity';
 import { createServiceEndpointRoute, type RouteCallback } from './service-route';
@@ -15,6 +16,9 @@ export const DIRECT_PROBE_MS = 1500;
 export const DOMAIN_PROBE_MS = 4000;
 export const ROUTE_HINT_READ_MS = 50;
 const HINT_REWRITE_MS = 300_000;
+const PATIENCE_MS = 5000;
+/** A gateway says so while it can't reach the server. */
+const GATEWAY_FAILURES = [502, 503, 504];
 
 const IP: Candidate = { origin: RIVU_IP_ORIGIN, timeout: DIRECT_PROBE_MS };
 const DOMAIN: Candidate = { origin: RIVU_DOMAIN_ORIGIN, timeout: DOMAIN_PROBE_MS };
@@ -174,8 +178,15 @@ export async function waitRoute(origin: string | Promise<string>, signal?: Abort
 }
 
 /** The one route of the process. */
+const route = createServerRoute({
+  fetch: plainFetch,
+  hints: serverRouteHintStore,
+  controlFetch: fetchServerControl,
+  services: buildServiceEndpointConfig(),
+  identityFetch: fetchServiceIdentity,
+});
+
 export const {
-  request: serverFetch,
   url: serverTransportURL,
   origin: serverTransportOrigin,
   failed: serverTransportFailed,
@@ -183,10 +194,21 @@ export const {
   verifiedServiceOrigin: serverVerifiedServiceOrigin,
   serviceIdentityHeaders: serverServiceIdentityHeaders,
   turnHosts: serverTransportTurnHosts,
-} = createServerRoute({
-  fetch: plainFetch,
-  hints: serverRouteHintStore,
-  controlFetch: fetchServerControl,
-  services: buildServiceEndpointConfig(),
-  identityFetch: fetchServiceIdentity,
-});
+} = route;
+
+/** Every request to the server goes this way, and shows whether it is there. */
+export const serverFetch: typeof route.request = async (url, options, onRoute, send) => {
+  const askedAt = performance.now();
+  const { origin } = new URL(url);
+  const seek = () => seekServer(() => probeHealth({ origin, timeout: DOMAIN_PROBE_MS }, undefined, route.request));
+  try {
+    const response = await route.request(url, options, onRoute, send);
+    if (GATEWAY_FAILURES.includes(response.status)) void seek();
+    else noteAnswer();
+    return response;
+  } catch (error) {
+    // Whoever gives up at once has changed their mind. After a while it is for want of an answer.
+    if (!options?.signal?.aborted || performance.now() - askedAt > PATIENCE_MS) void seek();
+    throw error;
+  }
+};

@@ -8,10 +8,10 @@ import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { androidRuntime } from '@/native/android-runtime';
 import { accessClient } from '@/net/api/access/access-client';
 import type { ServerEvent } from '@/net/events/server-events';
+import { watchServerReturn } from '@/net/route/server-return';
 import { appState } from '@/platform/app-state';
 import { randomBytes } from '@/platform/random';
 import { watchAnnouncedAlerts } from '../../incoming-sound';
-import { watchNetworkReturn } from '../../network-return';
 import { messengerSounds } from '../../personal/messenger/call-sounds';
 import { isProfileOpen } from '../../personal/messenger/messenger-runtime';
 import { isSameScope, type MessengerScope, readScope } from '../../personal/messenger/messenger-scope';
@@ -281,7 +281,7 @@ function watchProcess(): void {
     if (state !== 'active') runtime?.hub.pausePendingMedia();
   });
   watchMessageForeground(ensureWanted);
-  watchNetworkReturn(() => {
+  watchServerReturn(() => {
     for (const chat of runtime?.hub.conversations.values() ?? []) chat.goOnAfterOutage();
     refresh().catch(() => {});
   });

@@ -1,10 +1,9 @@
-import { pauseLeft } from '@/basics/pause';
+import { endPauses, pauseLeft } from '@/basics/pause';
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { statusOf } from '@/net/api/client/request-errors';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import { LONGEST_PAUSE_MS, laneOf } from '../../message-send-queue';
-import { endPauses } from '../../network-return';
 import { AUDIENCE_CHANGED, errorText, GroupAudienceChangedError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupHistoryRecord } from '../conversation/history-record';

@@ -8,8 +8,8 @@ import { closeAllStorySessionCaches } from '@/core/storage/cache/story-buffer';
 import { cancelAttachmentJobs, retryCutOffJobs } from '@/core/storage/media/attachment-jobs';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { androidRuntime } from '@/native/android-runtime';
+import { watchServerReturn } from '@/net/route/server-return';
 import { appState } from '@/platform/app-state';
-import { watchNetworkReturn } from '../../network-return';
 import { goOnAfterOutage } from '../polling/server-state';
 import { createCallSounds, messengerSounds } from './call-sounds';
 import { Messenger } from './messenger';
@@ -139,10 +139,11 @@ function createOwner(scope: MessengerScope): void {
     appState.watch(state => {
       if (state === 'active') void synchronizePolicy(hub, true);
     }),
-    watchNetworkReturn(() => {
+    watchServerReturn(() => {
+      // First: before the server has answered this, nothing leaves that was written since a start without it.
+      hub.wake();
       goOnAfterOutage(hub);
       retryCutOffJobs();
-      hub.wake();
     }),
   ];
   error = undefined;

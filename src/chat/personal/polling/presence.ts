@@ -6,7 +6,7 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import type { Messenger } from '../messenger/messenger';
 import { parsePage } from './presence-pages';
 import { type ReceptionSnapshot, ReceptionSuperseded, requireReception } from './reception-snapshot';
-import { goOnAfterOutage, setServer } from './server-state';
+import { setServer } from './server-state';
 import { traced } from './traced-step';
 
 export const presenceOperations = {
@@ -42,10 +42,9 @@ export const presenceOperations = {
     const page = parsePage(reply);
     this.presenceLease = page !== undefined;
     this.heartbeatAt = Date.now();
-    const isBack = setServer(this, 'online');
-    if (isBack) goOnAfterOutage(this);
+    const isNews = setServer(this, 'online');
     retryCutOffJobs();
-    if (this.presencePages.takeFirstPage(page) || isBack) this.emit();
+    if (this.presencePages.takeFirstPage(page) || isNews) this.emit();
     this.profileMetadata.announceProfileMetadata();
     this.profileMetadata.recoverContactProfiles();
     // A call needs them at once.

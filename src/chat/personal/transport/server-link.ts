@@ -1,7 +1,7 @@
+import { endPauses } from '@/basics/pause';
 import { isRecord } from '@/basics/record-checks';
 import { failureText } from '@/core/i18n/failure-text';
 import { accessClient } from '@/net/api/access/access-client';
-import { endPauses } from '../../network-return';
 import type { Conversation } from '../conversation/conversation';
 import { resumeSecureAttachments, retrySecureAttachments } from '../reception/secure-files';
 import type { InboxEnvelope } from './deliver';

@@ -1,11 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet } from 'react-native';
 import { assertRegistrationAvailable, checkRegistrationAvailability } from '@/account/service/confirmation';
-import { watchNetworkReturn } from '@/chat/network-return';
 import { failureText } from '@/core/i18n/failure-text';
 import { type Language, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { useNetworkReturn } from '@/ui/kit/hooks/network-return';
 import { Icon } from '@/ui/kit/icons/icon';
 import { colors } from '@/ui/theme/themed-styles';
 import { FieldIssue } from '../look/notices';
@@ -98,13 +97,9 @@ function useAvailability({ field, value, disabled, blur }: RegistrationAvailabil
     if (field === 'login' ? isLogin(binding) : binding.length <= LONGEST_EMAIL && isEmail(binding)) void check();
   }, [blur]);
 
-  const checkAgain = useSteadyHandler(() => void check());
-  const isUnanswered = result?.isAnswer === false;
-  useEffect(() => {
-    if (isUnanswered) return watchNetworkReturn(checkAgain);
-  }, [isUnanswered, checkAgain]);
+  useNetworkReturn(result?.isAnswer === false, () => void check());
 
-  return { result, isBusy, check: checkAgain };
+  return { result, isBusy, check };
 }
 
 async function ask(field: 'login' | 'email', value: string, signal: AbortSignal): Promise<Result> {

@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import { watchNetworkReturn } from '@/chat/network-return';
 import {
   type BlockedContact,
   changeBlockedContact,
@@ -9,6 +8,7 @@ import {
 } from '@/chat/personal/messenger/blocked-contacts';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { watchServerReturn } from '@/net/route/server-return';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/controls/button';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
@@ -49,7 +49,7 @@ export function BlockedContacts({ onClose }: { onClose: () => void }) {
         })
         .finally(() => isShown && setReading(false));
     readBlockedContacts().then(show).then(refresh, refresh);
-    const unwatch = watchNetworkReturn(refresh);
+    const unwatch = watchServerReturn(refresh);
     return () => {
       isShown = false;
       unwatch();

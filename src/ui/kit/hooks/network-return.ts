@@ -1,11 +1,11 @@
 import { useEffect } from 'react';
-import { watchNetworkReturn } from '@/chat/network-return';
+import { watchServerReturn } from '@/net/route/server-return';
 import { useSteadyHandler } from './steady-handler';
 
-/** Calls `goOn` when the device has a network again, as long as something on the page is missing. */
+/** Calls `goOn` when there is a way to the server again, as long as something on the page is missing. */
 export function useNetworkReturn(isMissing: boolean, goOn: () => void): void {
   const latest = useSteadyHandler(goOn);
   useEffect(() => {
-    if (isMissing) return watchNetworkReturn(latest);
+    if (isMissing) return watchServerReturn(latest);
   }, [isMissing, latest]);
 }

@@ -1,0 +1,51 @@
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { network } from '@/platform/network-state.memory';
+import { cutsTheConnection, replies, startFaultyServer } from '../test-server/faulty-server';
+import { quickenTime } from '../test-server/quick-time';
+import { watchServerReturn } from './server-return';
+import { serverFetch } from './server-route';
+
+const healthy = replies({ ok: true, version: 1 });
+
+async function start() {
+  const server = await startFaultyServer();
+  const goOn = vi.fn();
+  const unwatch = watchServerReturn(goOn);
+  quickenTime(20);
+  onTestFinished(async () => {
+    unwatch();
+    vi.unstubAllGlobals();
+    await server.close();
+  });
+  const ask = () => serverFetch(`${server.url}/api/inbox`).catch(() => {});
+  const healthChecks = () => server.requests.filter(({ path }) => path === '/health').length;
+  return { server, goOn, ask, healthChecks };
+}
+
+test.each([
+  ['is gone', cutsTheConnection],
+  ['is out of reach of its gateway', replies({}, 502)],
+])('after a server that %s whoever waits goes on once it answers again', async (_, away) => {
+  const { server, goOn, ask, healthChecks } = await start();
+  server.answer(away);
+  await ask();
+  await vi.waitFor(() => expect(healthChecks()).toBeGreaterThan(2));
+  expect(goOn).not.toHaveBeenCalled();
+  server.answer(healthy);
+  await vi.waitFor(() => expect(goOn).toHaveBeenCalledTimes(1));
+});
+
+test('a request that fails while the server is there makes nobody begin anew', async () => {
+  const { server, goOn, ask, healthChecks } = await start();
+  server.answer(cutsTheConnection, healthy);
+  await ask();
+  await vi.waitFor(() => expect(healthChecks()).toBe(1));
+  await ask();
+  expect(goOn).not.toHaveBeenCalled();
+});
+
+test('whoever waits goes on with the network of the device', async () => {
+  const { goOn } = await start();
+  for (const connected of [true, true, false, true]) network.change({ connected, type: 'wifi' });
+  expect(goOn).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,62 @@
+import { createListeners } from '@/basics/listeners';
+import { appState } from '@/platform/app-state';
+import { network } from '@/platform/network-state';
+import { steadyTimers } from '@/platform/steady-timers';
+
+/** A server that is away is asked for a sign of life after so long: while somebody looks, and else. */
+const PAUSE_MS = { seen: 2000, unseen: 7000 };
+
+const returns = createListeners();
+let isAway = false;
+let isSought = false;
+
+/**
+ * Calls `goOn` whenever there is a way to the server again: it answers after it was away, or the device has a network again.
+ * What was cut off then goes on. Gives the function that ends it.
+ */
+export function watchServerReturn(goOn: () => void): () => void {
+  // Nobody says how it was before the first report.
+  let isLost = true;
+  const ends = [
+    returns.add(goOn),
+    network.watch(({ connected }) => {
+      const isBack = connected && isLost;
+      isLost = !connected;
+      if (isBack) goOn();
+    }),
+  ];
+  return () => {
+    for (const end of ends) end();
+  };
+}
+
+/** To be called with each answer of the server, whatever it says. */
+export function noteAnswer(): void {
+  if (!isAway) return;
+  isAway = false;
+  returns.notify();
+}
+
+/**
+ * To be called when a request had no answer. That may have been its own fault: the server is away once `ask` fails as well, which
+ * asks for a sign of life. As long as anybody waits for the server, it is asked again and again.
+ */
+export async function seekServer(ask: () => Promise<unknown>): Promise<void> {
+  if (isSought) return;
+  isSought = true;
+  let isThere = await hasAnswer(ask);
+  while (!isThere) {
+    isAway = true;
+    const pause = PAUSE_MS[appState.current === 'active' ? 'seen' : 'unseen'];
+    await new Promise<void>(resolve => void steadyTimers.after(pause, resolve));
+    isThere = returns.size === 0 || (await hasAnswer(ask));
+  }
+  isSought = false;
+  noteAnswer();
+}
+
+const hasAnswer = (ask: () => Promise<unknown>) =>
+  ask().then(
+    () => true,
+    () => false,
+  );
