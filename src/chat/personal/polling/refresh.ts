@@ -46,7 +46,10 @@ export const refreshOperations = {
     this.profileMetadata.refreshAndroidMetadata();
     const contacts = await readContacts(this);
     requireReception(this, snapshot);
-    if (keepDialogs(this, contacts) || hasNewBlocks) this.emit();
+    nativeReceptionTrace('js-dialogs-start');
+    const hasNewDialogs = keepDialogs(this, contacts);
+    nativeReceptionTrace('js-dialogs-done');
+    if (hasNewDialogs || hasNewBlocks) this.emit();
     if (isFirst) {
       this.listsApplied.notify();
       goOnAfterOutage(this);
