@@ -1,4 +1,4 @@
-import { canReceiveForegroundMessages } from '@/android/reception/reception-state';
+import { canReceiveForegroundMessages, messagePresenceVisible } from '@/android/reception/reception-state';
 import { timePassed } from '@/basics/time-passed';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
@@ -33,8 +33,11 @@ export type Poll = {
 type InboxRead = { readonly revision: number; readonly reply: Promise<Inbox> };
 
 const HEARTBEAT_MS = 6000;
-/** The inbox is read so often without being asked to: where the server tells of news, in an open chat, and else. */
-const INBOX_MS = { announced: 7000, chat: 1200, usual: 2500 };
+/**
+ * The inbox is read so often without being asked to: where the server tells of news, while somebody looks at the app and while
+ * nobody does; otherwise in an open chat, and else.
+ */
+const INBOX_MS = { announced: 7000, unseen: 60_000, chat: 1200, usual: 2500 };
 /** Characters that may come with every reply for nothing. */
 const MOST_REPEATED = 2 ** 18;
 
@@ -53,7 +56,10 @@ export const receptionLoopOperations = {
   inboxDue(this: Messenger): boolean {
     if (needsFastPolling(this)) return true;
     const elapsed = timePassed(this.inboxAt);
-    if (this.eventsReady) return elapsed >= Math.max(INBOX_MS.announced, this.knownEnvelopes.pause);
+    if (this.eventsReady) {
+      const pause = messagePresenceVisible() ? INBOX_MS.announced : INBOX_MS.unseen;
+      return elapsed >= Math.max(pause, this.knownEnvelopes.pause);
+    }
     return elapsed >= (this.server === 'online' && visibleInboxPeer(this) ? INBOX_MS.chat : INBOX_MS.usual);
   },
 };

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { raceAbort } from '@/basics/abort';
 import { ServerClient } from '@/net/api/client/server-client';
+import { appState } from '@/platform/app-state.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { startServer } from '../../../../server/start';
 import { randomHex, someBox } from '../../../../server/testing/test-person';
@@ -41,6 +42,26 @@ test('a poll in which nothing has changed reads nothing from the disk and draws 
   for (const read of reads) expect(read).not.toHaveBeenCalled();
   expect(changed).not.toHaveBeenCalled();
   expect(hub.presence.get(friends[0]!.key)).toBe(presence);
+});
+
+test('out of sight the server is asked for news once a minute, as long as it tells of them by itself', async () => {
+  const { hub } = await connectedHub(['Boris']);
+  await hub.start();
+  await settled(hub);
+  appState.change('background');
+  onTestFinished(() => appState.change('active'));
+  const requests = vi.spyOn(ServerClient.prototype, 'request');
+  const questionsAfter = async (milliseconds: number) => {
+    requests.mockClear();
+    Object.assign(hub, { heartbeatAt: 0, inboxAt: Date.now() - milliseconds });
+    await hub.poll();
+    return requests.mock.calls.map(([path]) => path.split('?')[0]);
+  };
+  expect(await questionsAfter(50_000)).toEqual(['/api/presence']);
+  const all = ['/api/inbox', '/api/presence', '/api/contacts/removals'];
+  expect(await questionsAfter(60_000)).toEqual(all);
+  hub.eventsReady = false;
+  expect(await questionsAfter(3000)).toEqual(all);
 });
 
 test('what has piled up comes in order and once, without a storm of redraws and sounds', async () => {

@@ -1,3 +1,4 @@
+import { messagePresenceVisible } from '@/android/reception/reception-state';
 import { maintainQualityAccess } from '@/calls/quality/quality-access';
 import { liveCall } from '@/calls/state/call-state';
 import { pairEpoch } from '@/core/storage/history/pair-state';
@@ -32,6 +33,8 @@ export const refreshOperations = {
     if (mediaV2Runtime()) api.mediaV2Protocol().catch(() => {});
     maintainQualityAccess(api);
     const revision = snapshot?.revision ?? this.inboxRevision;
+    // Out of sight the server is asked for news as seldom as for messages, as long as it tells of them by itself.
+    if (!snapshot && !messagePresenceVisible() && !this.inboxDue()) return revision;
     const { blocked } = this;
     const isFirst = !hasLists(this);
     const lists = await (snapshot?.reads ?? readLists(api));
