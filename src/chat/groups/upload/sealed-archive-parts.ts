@@ -34,7 +34,7 @@ export type PartSource = {
 };
 
 export async function sourceOfParts(
-  { chat, wire, message, guard }: ArchiveUpload,
+  { chat, wire, message, guard, trace }: ArchiveUpload,
   { uploaded }: { uploaded?: unknown },
   signal: AbortSignal | undefined,
 ): Promise<PartSource> {
@@ -43,7 +43,12 @@ export async function sourceOfParts(
     return { read: async index => encodePart(bytes, index) };
   }
   const attachment = parseAttachment(message.attachment);
-  const read = (index: number, partSignal?: AbortSignal) => chat.part(message, attachment, index, partSignal);
+  const read = async (index: number, partSignal?: AbortSignal) => {
+    const endOpen = trace.span('local-open');
+    const part = await chat.part(message, attachment, index, partSignal);
+    endOpen();
+    return part;
+  };
   const reuse = chat.hub.outgoingVideoParts;
   const isFirst = Array.isArray(uploaded) && uploaded.length === 0;
   const isThisFile =
