@@ -115,7 +115,9 @@ function startPoll(): Poll {
     clearTimeout(timer);
     isAsking = true;
     isNews = false;
-    const [news, joined] = await Promise.all([readList(client), joinedByLink(client, list.joined)]);
+    // Each question waits for the one before: none may fail.
+    const joining = joinedByLink(client, list.joined).catch(() => list.joined);
+    const [news, joined] = await Promise.all([readList(client), joining]);
     isAsking = false;
     if (isOver) return;
     // Whoever has no account gets the same answer until that changes.

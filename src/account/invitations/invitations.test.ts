@@ -4,6 +4,7 @@ import { listContacts } from '@/model/contacts/contact-list';
 import { ServerClient } from '@/net/api/client/server-client';
 import type { ServerEvent } from '@/net/events/server-events';
 import { incomingLinks } from '@/platform/incoming-links.memory';
+import { keyValueStore } from '@/platform/key-value-store.memory';
 import { registeredPerson } from '../../../server/testing/test-person';
 import { accountServerBeforeEach, register, takePhone } from '../account.fixture';
 import { captureInvitationLink, pendingInvitationLink } from '../invitation-link';
@@ -57,6 +58,17 @@ test('whoever enters the code becomes a contact, once', async () => {
   const next = await issueContactCode(await codeList.client(), 'Анна');
   expect(next).toMatchObject({ state: 'ready' });
   expect(next.id).not.toBe(code.id);
+});
+
+test('a storage that fails once keeps nobody from becoming a contact', async () => {
+  await annasPhone();
+  const peer = await boris();
+  const { code } = await issueContactCode(await codeList.client(), 'Анна');
+  vi.spyOn(keyValueStore, 'getItem').mockRejectedValueOnce(new Error('Disk I/O error'));
+  await codeList.refresh();
+  await peer.post('/api/contact-codes/claim', { code, name: peer.name, automatic: true });
+  await codeList.refresh();
+  expect(await listContacts()).toMatchObject([{ publicKey: peer.key }]);
 });
 
 test('where the server tells of changes it is asked once a minute, and soon after one or a failure', async () => {
