@@ -20,6 +20,7 @@ async function startApp(disk: Iterable<[string, string]> = []) {
   await recallServerTime();
   return {
     disk: keyValueStore.entries,
+    now: sharedTime,
     /** The server answers after so long. Its own clock may be wrong, too. */
     ask(there: number, back: number, wrongBy = 0) {
       const askedAt = Date.now();
@@ -44,6 +45,21 @@ test('a phone with a wrong clock knows the time from the server, also after a sl
   }
   const later = await startApp(app.disk);
   expect(later.error()).toBeLessThanOrEqual(1000);
+});
+
+test('a phone that begins years ago, as after months without a battery, writes nothing above what is there, and hears the time', async () => {
+  setClock(0);
+  const app = await startApp();
+  app.ask(50, 50);
+  const last = app.now();
+  vi.advanceTimersByTime(90 * DAY);
+  setClock(-2000 * DAY);
+  const later = await startApp(app.disk);
+  expect(later.now()).toBeGreaterThanOrEqual(last);
+  later.ask(50, 50);
+  expect(later.error()).toBeLessThanOrEqual(50);
+  setClock(0);
+  expect(later.error()).toBeLessThanOrEqual(50);
 });
 
 test.each([-400 * DAY, 400 * DAY])('a server that is wrong by %d ms puts nothing into another year', async wrongBy => {
