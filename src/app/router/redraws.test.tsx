@@ -1,8 +1,8 @@
 import { act, render, screen } from '@testing-library/react';
 import { Profiler } from 'react';
 import { expect, test, vi } from 'vitest';
+import { createDialog } from '@/chat/personal/messenger/conversation-events';
 import { startedHub } from '@/chat/personal/messenger/messenger.fixture';
-import { createDialog } from '@/chat/personal/polling/conversation-events';
 import { applyLanguage } from '@/core/i18n/language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';

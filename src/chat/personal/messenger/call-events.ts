@@ -11,9 +11,9 @@ import {
 } from '@/calls/state/call-ends';
 import { busyCall, type CallState, hasBrokenOff, isStartCallFailure, liveCall } from '@/calls/state/call-state';
 import type { SessionDescription } from '@/model/calls/session-description';
-import { callLine, isUnderWay } from '../messenger/call-log';
-import type { Dialog } from '../messenger/dialog';
-import type { Messenger } from '../messenger/messenger';
+import { callLine, isUnderWay } from './call-log';
+import type { Dialog } from './dialog';
+import type { Messenger } from './messenger';
 
 /** How a call ended here that the contact gave up: before this device could ring, or while it did. */
 const GIVEN_UP = [CALL_OVER, CALL_TAKEN_BACK];

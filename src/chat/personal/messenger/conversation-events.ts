@@ -7,11 +7,11 @@ import { mediaWireCrypto } from '../../media/transfer/packet-crypto';
 import { noteUntold } from '../calls/untold-ends';
 import { Conversation } from '../conversation/conversation';
 import type { ConversationHooks } from '../conversation/hooks';
-import type { Dialog } from '../messenger/dialog';
-import type { Messenger } from '../messenger/messenger';
+import { waitForLists } from '../polling/server-state';
 import { changeCall, recordMissedCall, reserveIncomingCall } from './call-events';
+import type { Dialog } from './dialog';
 import { announceLetter, showMessages } from './message-events';
-import { waitForLists } from './server-state';
+import type { Messenger } from './messenger';
 
 /** The hub's side of a new chat, whose history is still to be loaded. */
 export function createDialog(hub: Messenger, contact: Contact): Dialog {

@@ -8,10 +8,10 @@ import { locationVisible, locationWords } from '@/model/messages/live-location';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
 import { shouldSoundIncoming } from '../../incoming-sound';
-import type { Dialog } from '../messenger/dialog';
-import { receiptTime } from '../messenger/home-alerts';
-import type { Messenger } from '../messenger/messenger';
-import { endMarksAhead } from '../messenger/read-marks';
+import type { Dialog } from './dialog';
+import { receiptTime } from './home-alerts';
+import type { Messenger } from './messenger';
+import { endMarksAhead } from './read-marks';
 
 /** What a new list of messages tells the user. */
 type News = {

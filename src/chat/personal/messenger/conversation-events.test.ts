@@ -6,8 +6,8 @@ import { person } from '@/model/contacts/contacts.fixture';
 import { LOCATION_TEXT, type SharedLocation } from '@/model/messages/live-location';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { idOf } from '../conversation/conversation.fixture';
-import { startedHub } from '../messenger/messenger.fixture';
 import { createDialog } from './conversation-events';
+import { startedHub } from './messenger.fixture';
 
 beforeEach(() => resetDevice());
 
