@@ -56,6 +56,9 @@ export type GroupHistoryCursor = {
   hiddenIds: readonly GroupWireReference[];
 };
 
+/** `isSent`: the server knew the message when it was deleted here, and heard then for whom. */
+export type Leftover = MessageRef & { isSent?: true };
+
 /**
  * All that the device keeps of one membership in a group, stored as one value. Lists and messages in it are always replaced,
  * never changed in place: what is still the same object is neither checked nor put into words again.
@@ -72,7 +75,7 @@ export type GroupHistoryRecord = {
   /** Messages whose files the user removed from this device. */
   localMediaRemoved?: readonly MessageRef[];
   /** Deleted messages of which files or sealed parts may still lie on the device. */
-  leftovers?: readonly MessageRef[];
+  leftovers?: readonly Leftover[];
   /** Messages that the user cleared from a secure chat. */
   secureHidden?: readonly GroupWireReference[];
   deletionCursor?: number;

@@ -140,12 +140,42 @@ test('what was written without a network can be taken back without one, and the 
   expect(await chat.deletionStatus([text])).toMatchObject({ canDeleteForAll: true });
   await chat.deleteMessages([text], 'all');
   expect(chat.messages).toMatchObject([{ deleted: true }]);
+  await vi.waitFor(() => expect(server.sent(DELETE)).toHaveLength(1));
   isOut = false;
+  // The server had it all the same, and the history may be read first.
+  const [{ id, capsules, ...sent }] = server.sent('/api/groups/history/send') as [
+    { id: string; capsules: object[]; groupId: string },
+  ];
+  const row = { ...stored(1, anna).remote!, ...sent, id, capsule: capsules[0] };
+  await chat.ingestArchive([row]);
+  expect(chat.messages).toMatchObject([{ deleted: true, remote: { wireId: id } }]);
+  server.requests.length = 0;
   await chat.flush();
-  const [{ id }] = server.sent('/api/groups/history/send') as [{ id: string }];
-  expect(server.sent('/api/groups/history/send')).toHaveLength(1);
-  expect(server.sent(DELETE).at(-1)).toMatchObject({ scope: 'all', items: [{ sender: anna.publicKey, id }] });
+  expect(server.sent('/api/groups/history/send')).toEqual([]);
+  expect(server.sent(DELETE)).toMatchObject([{ scope: 'all', items: [{ sender: anna.publicKey, id }] }]);
   expect((await chat.storedRecord()).leftovers).toEqual([]);
+});
+
+test('what was deleted for oneself stays with the others, whatever is left of its sending', async () => {
+  const { chat, server } = await newGroupChat(anna, group);
+  const photo = stored(1, anna, voice);
+  await chat.commit([photo]);
+  const outbox = `${chat.blobPrefix}outbox:${photo.id}`;
+  await chat.writeBlob(outbox, { id: photo.remote!.wireId, kind: 'voice', deliveries: [] });
+  server.answers[DELETE] = () => ({ epoch, visibilityRevision: 1, cutoff: 0, hiddenIds: [] });
+  await chat.deleteMessages([photo]);
+  await chat.flush();
+  expect(server.sent(DELETE)).toMatchObject([{ scope: 'me' }]);
+  expect([await chat.hub.storage.blobGet(outbox), (await chat.storedRecord()).leftovers]).toEqual([null, []]);
+
+  // Another device has deleted what this one still takes for unsent.
+  const text = messageOf(2, anna, 1, { from: 'me', status: 'pending', retryBlocked: true });
+  await chat.commit([text]);
+  await chat.writeBlob(`${chat.blobPrefix}outbox:${text.id}`, { id: idOf(70), kind: 'text', deliveries: [] });
+  await chat.applyDeletionPage(0, page([marker(1, 2, { sender: anna.publicKey, id: idOf(70), scope: 'me' })]));
+  expect(chat.messages[1]).toMatchObject({ deleted: true });
+  await chat.flush();
+  expect(server.sent(DELETE)).toHaveLength(1);
 });
 
 test('nobody deletes for all what others wrote', async () => {

@@ -3,7 +3,7 @@ import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { isRefusal } from '@/net/api/client/request-errors';
 import type { GroupConversation } from '../conversation/group-conversation';
-import type { GroupHistoryRecord } from '../conversation/history-record';
+import type { GroupHistoryRecord, Leftover } from '../conversation/history-record';
 import { readOutbox } from '../sending/outbox-record';
 
 /** Notes, in one write with the tombstones, of which messages files and sealed parts then have to go: a killed app must not forget it. */
@@ -14,8 +14,11 @@ export function noteLeftovers(before: GroupHistoryRecord, after: GroupHistoryRec
     return known && !known.deleted && hasMoreThanText(known);
   });
   if (!deleted.length) return after;
-  const noted = new Map([...(after.leftovers ?? []), ...deleted].map(message => [groupMessageKey(message), message]));
-  return { ...after, leftovers: [...noted.values()].map(({ author, id }) => ({ author, id })) };
+  const added = deleted.map(({ author, id, remote, serverDeleted }): Leftover => {
+    return { author, id, ...((remote || serverDeleted) && { isSent: true }) };
+  });
+  const noted = new Map([...(after.leftovers ?? []), ...added].map(message => [groupMessageKey(message), message]));
+  return { ...after, leftovers: [...noted.values()] };
 }
 
 /** An own message that the server hasn't confirmed may have a sealed copy that waits for it. */
@@ -29,11 +32,12 @@ function hasMoreThanText({ from, remote, attachment, voice }: GroupMessage): boo
  */
 export async function eraseLeftovers(chat: GroupConversation): Promise<void> {
   const erased = new Set<string>();
-  for (const { author, id } of chat.applied?.leftovers ?? []) {
+  for (const leftover of chat.applied?.leftovers ?? []) {
+    const { author, id } = leftover;
     const message = { author, id, from: author === chat.publicKey ? 'me' : 'peer' } as const;
     try {
       await chat.hub.storage.blobRemovePrefix(chat.mediaPrefix(message));
-      if (await isAwaited(chat, message)) continue;
+      if (chat.hub.protocol === 2 && (await unansweredWire(chat, leftover)) !== undefined) continue;
       await chat.removeOutbox(message);
       erased.add(groupMessageKey(message));
     } catch {
@@ -47,9 +51,9 @@ export async function eraseLeftovers(chat: GroupConversation): Promise<void> {
   });
 }
 
-/** Whether the server is still to hear that an own message was deleted: it may have it already, or get it yet. */
-async function isAwaited(chat: GroupConversation, { id, from }: Pick<GroupMessage, 'id' | 'from'>): Promise<boolean> {
-  return from === 'me' && chat.hub.protocol === 2 && (await readOutbox(chat, id))?.id !== undefined;
+/** Under which id the server may have an own message, or get it yet, and is still to hear that it was deleted. */
+async function unansweredWire(chat: GroupConversation, { author, id, isSent }: Leftover): Promise<string | undefined> {
+  return author === chat.publicKey && !isSent ? (await readOutbox(chat, id))?.id : undefined;
 }
 
 /** Tells the server of own messages that were deleted before it had confirmed them. */
@@ -57,8 +61,8 @@ export async function withdrawUnanswered(chat: GroupConversation): Promise<void>
   if (!chat.applied?.leftovers?.length || chat.hub.messageDeletion !== 2) return;
   await chat.runs('withdrawals', async () => {
     const { hub, publicKey: sender, epoch, summary } = chat;
-    for (const { author, id } of chat.applied?.leftovers ?? []) {
-      const wireId = author === sender ? (await readOutbox(chat, id))?.id : undefined;
+    for (const leftover of chat.applied?.leftovers ?? []) {
+      const wireId = await unansweredWire(chat, leftover);
       if (wireId === undefined) continue;
       const items = [{ sender, id: wireId }];
       const body = { groupId: summary.id, requestId: wireId, epoch, scope: 'all', items };
@@ -66,7 +70,7 @@ export async function withdrawUnanswered(chat: GroupConversation): Promise<void>
         // All have read it by now: it stays deleted here.
         if (!isRefusal(failure)) throw failure;
       });
-      await chat.removeOutbox({ id, from: 'me' });
+      await chat.removeOutbox({ id: leftover.id, from: 'me' });
     }
     await chat.serial(() => eraseLeftovers(chat));
   });

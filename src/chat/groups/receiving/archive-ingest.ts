@@ -127,7 +127,8 @@ async function openRows(
         await chat.writeBlob(`${chat.mediaPrefix(message)}voice`, recording);
       }
       rows.messages.push(message);
-      if (known?.from === 'me') rows.sent.push(message);
+      // The copy of a deleted one names what the server is still to delete.
+      if (known?.from === 'me' && !known.deleted) rows.sent.push(message);
     } catch (failure) {
       if (!(failure instanceof GroupProtocolError)) throw failure;
       if (rejections) rejections.set(item, failure);
