@@ -123,6 +123,32 @@ test('an own reaction shows at once, is later than the one before it, and goes w
   await expect(chat.react(from(1), '🍏' as never)).rejects.toThrow('Неверная реакция.');
 });
 
+test('nobody waits for the receipts of whoever has left, also where the server knows nothing of a message any more', async () => {
+  const { hub, chat, server } = await newGroupChat(anna, group);
+  server.answers['/api/groups/history/status'] = () => ({ epoch: idOf(1), serverTime: 77, items: [] });
+  const [recipients, byBoris] = [[boris, clara].map(({ publicKey }) => publicKey), [boris.publicKey]];
+  await chat.commit([
+    own(1, { recipients, deliveredTo: byBoris }),
+    own(2, { recipients, deliveredTo: recipients, readBy: byBoris, status: 'delivered' }),
+    own(3, { recipients }),
+  ]);
+  const seen = () => chat.messages.map(({ status, readAt }) => [status, readAt !== undefined]);
+  await chat.syncReadStatus();
+  expect(seen()).toEqual([
+    ['queued', false],
+    ['delivered', false],
+    ['queued', false],
+  ]);
+  server.groups = [{ ...group, revision: 2, members: group.members.slice(0, 2) }];
+  await hub.syncGroups();
+  await chat.syncReadStatus();
+  expect(seen()).toEqual([
+    ['delivered', false],
+    ['delivered', true],
+    ['queued', false],
+  ]);
+});
+
 test('who has read own messages is asked in rounds, and only a sound answer counts', async () => {
   const { chat, server } = await newGroupChat(anna, group);
   const asked: string[][] = [];

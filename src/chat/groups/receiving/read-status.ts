@@ -1,4 +1,6 @@
 import { isIntegerWithin, isRecord, isTime, type UnknownRecord } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
+import { stillThere } from '@/model/activities/still-there';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
 
@@ -9,6 +11,7 @@ export const readStatusOperations = {
   async syncReadStatus(this: GroupConversation): Promise<void> {
     const { hub, epoch, publicKey, summary } = this;
     if (hub.messageDeletion !== 2) return;
+    await countWithoutGone(this);
     const open = this.messages.filter(message => message.remote && !message.serverDeleted && isOpen(message)).reverse();
     if (!open.length) return;
     const start = this.readStatusCursor % open.length;
@@ -35,6 +38,23 @@ export const readStatusOperations = {
     });
   },
 };
+
+/** Nobody waits for the receipts of whoever has left. The server says so of what it still has, and of no file that it has arrived. */
+async function countWithoutGone(chat: GroupConversation): Promise<void> {
+  const confirmed = () =>
+    chat.messages.flatMap((message): GroupMessage[] => {
+      const { from, deleted, status, readAt, recipients = [], deliveredTo = [], readBy = [] } = message;
+      if (from !== 'me' || deleted || status === 'pending' || (status === 'delivered' && readAt)) return [];
+      const people = stillThere(recipients, chat.summary.members, message);
+      const isByAll = (confirmers: readonly string[]) =>
+        people.length > 0 && people.every(person => confirmers.includes(person));
+      const isDelivered = status !== 'delivered' && isByAll(deliveredTo);
+      const isRead = !readAt && isByAll(readBy);
+      if (!isDelivered && !isRead) return [];
+      return [{ ...message, ...(isDelivered && { status: 'delivered' }), ...(isRead && { readAt: sharedTime() }) }];
+    });
+  if (confirmed().length) await chat.serial(() => chat.commit(confirmed()));
+}
 
 /** Whether there is still something to learn of an own message. That a file has arrived its receipts say. */
 function isOpen({ from, deleted, readAt, attachment, status }: GroupMessage): boolean {
