@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { button } from './buttons';
+import { message, write } from './chat-steps';
 import { openGroup, openNewGroup } from './group-steps';
 import { choose, drawPhotos, film, type PickedFile } from './picked-files';
 
@@ -176,4 +177,36 @@ browserTest(
     await anna.getByText('Больше не в чате: Gleb').waitFor();
   },
   { expected: /status of 40[49]|ERR_INTERNET_DISCONNECTED/ },
+);
+
+browserTest(
+  'who has come while somebody wrote and began a challenge without a network gets it if they say so, once for all of it',
+  async ({ open }) => {
+    const anna = await open('Anna', { account: true, contacts: ['Boris', 'Vera'] });
+    const [boris, vera] = [await open('Boris', { account: true }), await open('Vera', { account: true })];
+    await openNewGroup('Friends', anna, { Boris: boris });
+    const [photo] = await drawPhotos(boris, 1);
+    await boris.context().setOffline(true);
+    for (const text of ['Who comes?', 'To the lake']) await write(boris, text);
+    await prepare(boris, 'challenge-first-step', 'challenge-first-step');
+    await launch(boris, photo!);
+    for (const _ of ['challenge', 'list']) await press(boris, 'activity-back');
+
+    await button(anna, 'Настройки чата').click();
+    await button(anna, 'Добавить').click();
+    await anna.getByRole('checkbox', { name: 'Vera' }).click();
+    await button(anna, 'Добавить').click();
+    await button(vera, 'Принять').click();
+    await vera.getByText('Участников: 3').waitFor();
+    await boris.context().setOffline(false);
+    const question = boris.getByText('Отправить всё нынешним участникам?');
+    await question.waitFor();
+    await boris.waitForTimeout(2000);
+    expect(await question.count()).toBe(1);
+    await button(boris, 'Повторить отправку').click();
+    for (const text of ['Who comes?', 'To the lake']) await message(vera, text).waitFor();
+    await vera.getByTestId('challenge-root-card').waitFor();
+    await question.waitFor({ state: 'hidden' });
+  },
+  { expected: /status of 409|ERR_INTERNET_DISCONNECTED/ },
 );

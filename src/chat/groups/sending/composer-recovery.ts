@@ -92,10 +92,7 @@ function showAgain(chat: GroupConversation, message: AddressedText): void {
   intent.deferPreparationFailure();
   chat.departures.texts.recover(
     message,
-    async () => {
-      chat.assertOriginalAudience(message);
-      await chat.persistOutgoing(message, intent, false);
-    },
+    () => chat.persistOutgoing(message, intent, false),
     async () => {
       await discardPendingText(chat, message.id).catch(() => {});
       await chat.retry(message.id);

@@ -4,7 +4,7 @@ import type { GroupMessage } from '@/model/messages/message-records';
 import { statusOf } from '@/net/api/client/request-errors';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import { LONGEST_PAUSE_MS, laneOf } from '../../message-send-queue';
-import { AUDIENCE_CHANGED, errorText, GroupAudienceChangedError } from '../conversation/errors';
+import { errorText, GroupAudienceChangedError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupHistoryRecord } from '../conversation/history-record';
 import { audienceOf } from './reservations';
@@ -97,16 +97,14 @@ async function addressAnew(chat: GroupConversation, message: GroupMessage): Prom
     chat.departures.errors.delete(id);
     chat.departures.pauses.delete(id);
   }
-  // The user was asked below the last one: the others go first.
+  // The user was asked for the last one: the others go first.
   chat.kickPending();
 }
 
-/** Nobody can do anything about a message that is deleted, or has left after all, nor about people who have. */
+/** Nobody can do anything about a message that is deleted, or has left after all. */
 function takeFailureBack(chat: GroupConversation): void {
   const last = told.get(chat);
-  if (!last) return;
-  const isAsked = last.text !== AUDIENCE_CHANGED || writtenForOthers(chat).length > 0;
-  if (isAsked && isStillWaiting(chat, last.id)) return;
+  if (!last || isStillWaiting(chat, last.id)) return;
   told.delete(chat);
   if (chat.error !== last.text) return;
   chat.error = '';
@@ -115,12 +113,17 @@ function takeFailureBack(chat: GroupConversation): void {
 
 /** A message that was written for other people, or that the server has refused for good, waits for the user. */
 async function keepFailure(chat: GroupConversation, id: string, failure: unknown): Promise<void> {
-  const isBlocked = failure instanceof GroupAudienceChangedError || statusOf(failure) === GONE;
+  const isForOthers = failure instanceof GroupAudienceChangedError;
+  const isBlocked = isForOthers || statusOf(failure) === GONE;
   const { pauses, errors, queue } = chat.departures;
   pauses.set(id, isBlocked ? Number.POSITIVE_INFINITY : Date.now() + queue.retryDelay(id, failure));
-  chat.error = errorText(failure);
-  errors.set(id, chat.error);
-  told.set(chat, { id, text: chat.error });
+  const text = errorText(failure);
+  errors.set(id, text);
+  // The user is asked about that.
+  if (!isForOthers) {
+    chat.error = text;
+    told.set(chat, { id, text });
+  }
   chat.hub.emit();
   if (!isBlocked) return;
   const block = () =>

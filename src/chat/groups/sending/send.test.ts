@@ -15,6 +15,7 @@ import {
   refusal,
   type scriptedServer,
 } from '../groups.fixture';
+import { writtenForOthers } from './waiting-messages';
 
 const [anna, boris, clara, dora] = [newPerson('Anna'), newPerson('Boris'), newPerson('Clara'), newPerson('Dora')];
 const group = groupOf([anna, boris, clara]);
@@ -175,7 +176,8 @@ test('nobody reads what was written before they came, unless its author says so,
   await reopened.sendText('Next');
   expect(own(reopened)).toEqual([...texts.map(text => [text, 'pending']), ['Next', 'queued']]);
   const ids = reopened.messages.map(({ id }) => id);
-  expect(ids.map(id => reopened.outgoingError(id))).toEqual([undefined, AUDIENCE_CHANGED, undefined]);
+  expect(ids.map(id => reopened.outgoingError(id))).toEqual([undefined, undefined, undefined]);
+  expect(writtenForOthers(reopened).map(({ text }) => text)).toEqual(texts);
 
   await reopened.retry(ids[1]!);
   await vi.waitFor(() => expect(own(reopened)).toEqual([...texts, 'Next'].map(text => [text, 'queued'])));
@@ -222,6 +224,21 @@ test('a text of the composer shows before anything is written, and comes back wh
     ['Next', 'queued'],
   ]);
   expect(device.disk.has(chat.composerRecoveryKey)).toBe(false);
+});
+
+test('a text that comes back when others are in the group is asked about like all that waits', async () => {
+  const { hub, chat, server, bodies } = await start();
+  await withFailingWrite(1, 'killed', () => chat.sendText('Hello', undefined, {}, submission()));
+  hub.close();
+  server.groups = [{ ...groupOf([anna, boris, clara, dora]), revision: 2 }];
+  const next = await newHub(server.client);
+  await next.initialize();
+  const reopened = next.conversations.get(group.id)!;
+  const { id } = reopened.presentedMessages[0]!;
+  await expect(reopened.retry(id)).rejects.toThrow(AUDIENCE_CHANGED);
+  expect(writtenForOthers(reopened)).toMatchObject([{ id }]);
+  await reopened.retry(id);
+  expect([own(reopened), bodies().at(-1)!.capsules.length]).toEqual([[['Hello', 'queued']], 4]);
 });
 
 test('a message that is deleted while it leaves is not brought back', async () => {

@@ -29,7 +29,7 @@ export function waitingMessages(chat: GroupConversation): WaitingMessages {
   return chat.waiting;
 }
 
-/** What was written for others than the members of now. The user is asked once for all of it, below the last one. */
+/** What was written for others than the members of now. The user is asked once for all of it, below the chat. */
 export function writtenForOthers(chat: GroupConversation): readonly GroupMessage[] {
   return waitingMessages(chat).list.filter(message => message.retryBlocked && !chat.hasOriginalAudience(message));
 }
@@ -38,10 +38,9 @@ export function writtenForOthers(chat: GroupConversation): readonly GroupMessage
 export function reasonOf(chat: GroupConversation, id: string, failure: string | undefined): string | undefined {
   const message = findOwnMessage(chat, id);
   if (!message?.retryBlocked) return failure;
-  const forOthers = writtenForOthers(chat);
+  if (!chat.hasOriginalAudience(message)) return undefined;
   // Whoever had come may have left again: then there is nothing to ask.
-  if (!forOthers.includes(message)) return failure && failure !== AUDIENCE_CHANGED ? failure : 'Не доставлено';
-  return message === forOthers.at(-1) ? AUDIENCE_CHANGED : undefined;
+  return failure && failure !== AUDIENCE_CHANGED ? failure : 'Не доставлено';
 }
 
 export function findOwnMessage(

@@ -62,8 +62,6 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
       dialog,
       live: dialog?.initialized ? dialog.messages : undefined,
       error: dialog?.error ?? '',
-      // The messages themselves stay the same when one of them fails.
-      failed: [...(dialog?.conversation.departures.errors.keys() ?? [])].join(),
       logs: hub?.logs ?? noCalls,
       dismissedAt: hub?.dismissedCallFailures.get(peer) ?? 0,
       isBlocked: !!hub?.blocked.has(peer),

@@ -2,6 +2,7 @@ import { useCallback, useState } from 'react';
 import { useGrownList } from '@/basics/grown-list';
 import type { OpenChat } from '@/chat/open-chat';
 import type { AnyMessage } from '@/model/messages/message-records';
+import { useChatPart } from '@/screens/shell/use-chat-part';
 import type { ChatRowParts } from './chat-rows';
 
 const leaving = (message: AnyMessage) => (message.from === 'me' && message.status === 'pending' ? message : undefined);
@@ -11,9 +12,10 @@ export function useSendingOf(
   chat: OpenChat | undefined,
   messages: readonly AnyMessage[],
 ): ChatRowParts<unknown, unknown>['sendingOf'] {
-  const sending = useGrownList(messages, leaving)
-    .map(({ id }) => `${id} ${chat?.outgoingSending(id)} ${chat?.outgoingError(id)}`)
-    .join();
+  const waiting = useGrownList(messages, leaving);
+  const sending = useChatPart(() =>
+    waiting.map(({ id }) => `${id} ${chat?.outgoingSending(id)} ${chat?.outgoingError(id)}`).join(),
+  );
   // biome-ignore lint/correctness/useExhaustiveDependencies: a sending may begin or fail without a change of the messages
   return useCallback(
     id => ({ isSending: !!chat?.outgoingSending(id), error: chat?.outgoingError(id) }),

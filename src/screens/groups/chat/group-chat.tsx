@@ -28,6 +28,7 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 import { GroupContactDetails } from '../members/member-details';
 import { GroupReportUser } from '../members/report-window';
 import { GroupSettings } from '../settings/group-settings';
+import { AudienceQuestion, unlessAsked } from './audience-question';
 import { useFindMessage } from './find-message';
 import { GroupHeader } from './group-header';
 import { useGroupReading } from './group-reading';
@@ -144,7 +145,11 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
   });
   const { showReactionPeople } = actions;
   const rowActions = useMemo<GroupRowActions>(
-    () => ({ ...view.rowActions, open: openMessage, showReactionPeople, openMember }),
+    () => ({
+      ...view.rowActions,
+      ...{ open: openMessage, showReactionPeople, openMember },
+      retry: message => view.rowActions.retry(message).catch(unlessAsked),
+    }),
     [view.rowActions, openMessage, showReactionPeople, openMember],
   );
   const labels = useChatDayLabels();
@@ -168,7 +173,14 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
         source={chat}
         authorName={message => nameOf((message as GroupMessage).author)}
         beforeOldest={<OlderMessages group={open} />}
-        afterNewest={chat && <PendingAttachments scope={chat} />}
+        afterNewest={
+          chat && (
+            <>
+              {canWrite && <AudienceQuestion chat={chat} />}
+              <PendingAttachments scope={chat} />
+            </>
+          )
+        }
         onScroll={reading.onScroll}
         onUserScroll={isScrolling => {
           if (isScrolling) find.stop();
