@@ -149,6 +149,13 @@ test('without its beginning nobody sees or hears of a step that says nothing of 
   expect([hiddenIn([offer]), hiddenIn(chat.without(chat.root))]).toEqual([0, 1]);
 });
 
+test('a task that was taken before somebody came stands in no chat while it waits to be sent', () => {
+  const chat = new PlayedExperiment('surprise');
+  const { message } = chat.act(boris, { action: 'claim', index: 0 });
+  Object.assign(message, { status: 'pending', retryBlocked: true });
+  expect([chat.thread.actions.length, surprisePresentation(chat.entries, members).hidden.size]).toEqual([0, 1]);
+});
+
 test('what somebody does on two devices that know nothing of each other counts as far as the rules allow', () => {
   const chat = new PlayedExperiment('surprise');
   const onPhone = chat.thread;

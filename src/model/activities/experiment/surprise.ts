@@ -1,5 +1,5 @@
 import type { AnyMessage } from '../../messages/message-records';
-import { mayHoldStep, stepKey } from '../chat-steps';
+import { isRefused, mayHoldStep, stepKey } from '../chat-steps';
 import { entryKey, entryRef, refKey, sameRef, type ToolEntry } from '../packet-text';
 import { type ExperimentAction, experimentMessage } from './packet';
 import { buildExperimentIndex, type ExperimentIndex, type ExperimentMember, type ExperimentThread } from './threads';
@@ -11,7 +11,7 @@ export type SurprisePresentation = {
   roots: Map<string, ExperimentThread>;
   /**
    * The keys of the actions that aren't shown as messages: those of the surprises, unless one is damaged, also where they come
-   * from two devices and change nothing; and those of whatever has no beginning here, as for somebody who came later or has
+   * from two devices and change nothing, or are still to be sent to others than they were written for; and those of whatever has no beginning here, as for somebody who came later or has
    * deleted it.
    */
   hidden: Set<string>;
@@ -39,7 +39,8 @@ export function surprisePresentation(
     if (packet?.kind !== 'action') continue;
     const key = entryKey({ message, author });
     const root = refKey(packet.root);
-    const isPassedOver = index.targets.get(key) === root && roots.get(root)?.incomplete === false;
+    const isOfRoot = index.targets.get(key) === root || isRefused(message);
+    const isPassedOver = isOfRoot && roots.get(root)?.incomplete === false;
     const saysNothing = packet.text === '' || packet.action === 'add';
     const isLoose = isPassedOver || !index.threads.has(root);
     if (isLoose && saysNothing && !isOfferElsewhere({ message, author }, packet, isHere)) hidden.add(key);

@@ -104,6 +104,15 @@ test('shows the groups that can be opened, with what was said there last', async
   await act(() => chat.commit([unsent]));
   expect(clocks()).toBe(1);
 
+  // What only moves an event on is no talk.
+  const people = [anna, boris].map(({ publicKey }) => ({ publicKey }));
+  const picnic = createExperiment('surprise', 'Picnic', '', ['Tea'], people, boris.publicKey);
+  await say(5, { text: encodeExperiment(picnic) });
+  const root = { id: idOf(5), author: boris.publicKey };
+  const claim = { v: 1, kind: 'action', root, previous: null, action: 'claim', index: 0, text: '' } as const;
+  await say(6, { text: encodeExperiment(claim), replyTo: { ...root, text: '🌱' } });
+  expect(rows()).toEqual([expect.stringMatching(/Picnic/)]);
+
   await type('Поиск общих чатов', 'ЕЛ');
   expect(rows()).toHaveLength(1);
   await type('Поиск общих чатов', 'x');

@@ -35,7 +35,7 @@ export const GroupRow = memo(function GroupRow({ group, onOpen, isExample }: Gro
     const chat = hub?.conversations.get(id);
     return {
       unread: chat?.unread ?? 0,
-      last: chat?.messages.findLast(({ deleted }) => !deleted),
+      last: chat?.messages.findLast(message => !message.deleted && !chat.isSilentActivity(message)),
       title: groupTitle(group, hub?.publicKey ?? ''),
     };
   });
