@@ -123,6 +123,18 @@ test('a start rides on a photo or video, a launch on nothing', () => {
   expect(challengeMessage({ ...launch.message, attachment: { ...photo, caption: launch.message.text } })).toBeNull();
 });
 
+test('nobody waits for the turn of somebody whom the first photo can’t reach any more', () => {
+  const chat = new PlayedChallenge([anna, boris, vera], 'ordered').start();
+  Object.assign(chat.root.message, { remote: { createdAt: 1, expiresAt: 1000 } });
+  const mayAnswer = (now: number) => [boris, vera].map(member => canContributeChallenge(chat.thread, member, now));
+  expect([mayAnswer(999), mayAnswer(1000)]).toEqual([
+    [true, false],
+    [true, true],
+  ]);
+  chat.answer(vera);
+  expect(chat.thread).toMatchObject({ incomplete: false, completed: false, contributions: { length: 2 } });
+});
+
 test('a challenge of many people runs from its start to its finish', () => {
   const people = Array.from({ length: 41 }, (_, index) => keyOf(index + 1));
   const [owner, second] = people as [string, string];

@@ -1,3 +1,4 @@
+import { sharedTime } from '@/basics/shared-time';
 import type { MessageRef } from '../../messages/message-records';
 import { stepAuthor } from '../chat-steps';
 import { type DeletionReply, entryRef, isMessageRef, isPersonKey } from '../packet-text';
@@ -122,13 +123,18 @@ function challengeRefs({ root }: ChallengeThread, launch: NonNullable<ChallengeT
   return { root: entryRef(root.entry), launch: entryRef(launch.entry) };
 }
 
-/** Whether it is this member's turn to answer. */
-export function canContributeChallenge(thread: ChallengeThread, member: string): boolean {
+/**
+ * Whether it is this member's turn to answer. In an ordered challenge there are turns as long as the server has its first photo:
+ * whoever hasn't fetched that by then never sees the challenge, and the others don't wait for them.
+ */
+export function canContributeChallenge(thread: ChallengeThread, member: string, now = sharedTime()): boolean {
   const { present, contributions, root } = thread;
   if (!isOpen(thread) || thread.completed) return false;
   const answered = new Set(contributions.map(stepAuthor));
   const waiting = present.filter(person => !answered.has(person));
-  return root.packet.mode === 'ordered' ? waiting[0] === member : waiting.includes(member);
+  const { message } = root.entry;
+  const reachesAll = !('remote' in message && message.remote) || now < message.remote.expiresAt;
+  return root.packet.mode === 'ordered' && reachesAll ? waiting[0] === member : waiting.includes(member);
 }
 
 /** The owner may finish at any time, the others once every participant has answered. */
