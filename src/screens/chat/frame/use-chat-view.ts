@@ -87,8 +87,10 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     if (actions.reply && !frame.isTailSeen) options.showQuoted(actions.reply);
     else showNewest(false);
   };
-  /** The user has the chat itself before their eyes. */
-  const isVisible = isInFront && !isWindowOpen && !covered && !tools.isOpen;
+  /** The user has turned to nothing else in the chat. */
+  const isOnTop = !isWindowOpen && !covered && !tools.isOpen;
+  /** They have the chat itself before their eyes. */
+  const isVisible = isInFront && isOnTop;
   /** And does nothing with its messages. */
   const isFree = isVisible && !isSelecting;
 
@@ -108,7 +110,8 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
   const canSearch = isFree && !isVoiceBusy && !attaching;
   const search = useChatSearch({
     messages,
-    isEnabled: canSearch,
+    // It waits below a call, a photo and another app.
+    isEnabled: isOnTop && !isSelecting && !isVoiceBusy && !attaching,
     jump(isAsked) {
       options.onLeavePlace?.();
       // A window over the chat would end the search.

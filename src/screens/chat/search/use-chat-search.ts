@@ -9,7 +9,7 @@ const closed = { isOpen: false, query: '', selected: '' };
 
 type ChatSearchProps = {
   messages: readonly AnyMessage[];
-  /** False while anything covers the chat: the search then closes. */
+  /** False while the user does something else in the chat: the search then closes. */
   isEnabled: boolean;
   /** Goes to the selected match. `isAsked`: the user wants to see just that, and isn't still looking. */
   jump: (isAsked: boolean) => void;
