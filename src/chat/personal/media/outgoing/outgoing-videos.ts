@@ -123,11 +123,8 @@ async function resume(videos: OutgoingVideos, id: string): Promise<void> {
     throw new Error('Обновите Rivu: очередь потокового видео недоступна.');
   }
   const record = await loadMediaV2Resume(chat, id);
-  if (!record) {
-    throw new Error(
-      'Не удалось автоматически восстановить отправку видео. Оставьте исходник на устройстве и обновите Rivu.',
-    );
-  }
+  // As after the restore of a backup: only the phone that was sending it could go on.
+  if (!record) return cannotGoOn(chat, id, new Error('Исходное видео больше не хранится. Выберите его ещё раз.'));
   const signal = chat.historySignal();
   const { final, attachment, options, time } = record;
   if (record.terminalCancelPending || record.cancelled) {
@@ -135,12 +132,9 @@ async function resume(videos: OutgoingVideos, id: string): Promise<void> {
   }
   if (final) return finishEncoded(chat, id, { ...record, final });
 
-  const { mode, producer } = await runtime.resumeOutgoing({ transferId: id, signal }).catch(error => {
-    // Its source may be gone: the message says so.
-    chat.departures.errors.set(id, failureText(error));
-    chat.publishMessages();
-    throw error;
-  });
+  const { mode, producer } = await runtime
+    .resumeOutgoing({ transferId: id, signal })
+    .catch(error => cannotGoOn(chat, id, error));
   chat.assertOpen();
   if (mode === 'restart') {
     const { caption, delivery } = attachment;
@@ -155,6 +149,13 @@ async function resume(videos: OutgoingVideos, id: string): Promise<void> {
   const crypto = reopenedControl(runtime, present, authenticated);
   const job = createMediaV2Job(videos, { ...video, plan, producer, crypto, transport });
   await videos.attempt(id, () => job.run());
+}
+
+/** Its source may be gone: the message says so. */
+function cannotGoOn(chat: VideoSendingChat, id: string, failure: unknown): never {
+  chat.departures.errors.set(id, failureText(failure));
+  chat.publishMessages();
+  throw failure;
 }
 
 function planOf({ manifest }: MediaV2OutgoingResume): MediaV2Plan {

@@ -196,12 +196,16 @@ test('a video that broke off goes on by itself, also after a restart, unless the
   await eventually(() => expect(next.messages.filter(({ deleted }) => !deleted)).toMatchObject(sent));
 });
 
-test('a video whose source is gone after a restart says so', async () => {
+test.each([
+  ['is gone after a restart', false],
+  ['was left on another phone', true],
+])('a video whose source %s says so', async (_, isRestored) => {
   const { server, device, old } = await startInterrupted();
+  if (isRestored) for (const key of recordsOf()) phone.disk.delete(key);
   device.runtime.resumeOutgoing = () => Promise.reject(new Error('Исходное видео больше не хранится.'));
   const { chat } = await startVideoChat(server, device);
   chat.flushOutbox();
-  await eventually(() => expect(chat.outgoingError(old.id)).toBe('Исходное видео больше не хранится.'));
+  await eventually(() => expect(chat.outgoingError(old.id)).toMatch('Исходное видео больше не хранится.'));
 });
 
 test('a video is finished by the receipt of the peer when the answer of the server was lost', async () => {
