@@ -11,6 +11,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { buildSync } from 'esbuild';
+import { keepEarlierScripts, SCRIPTS } from './earlier-scripts';
 import { exportApp } from './expo-export';
 import { oneAtATime } from './one-at-a-time';
 import { PROJECT, requirePackageProgram } from './run-program';
@@ -45,6 +46,7 @@ export async function buildBrowserApp(): Promise<void> {
       addBesidePages(folder);
       compileFirstScriptsAhead(folder);
       fetchWholeAppAhead(folder);
+      keepEarlierScripts(BROWSER_APP, folder);
       finish(folder);
     });
   });
@@ -143,9 +145,8 @@ function compileFirstScriptsAhead(folder: string): void {
 
 /** `public/ahead.js` needs the name that the script of the whole app has in this build. */
 function fetchWholeAppAhead(folder: string): void {
-  const scripts = '_expo/static/js/web';
-  const wholeApp = readdirSync(join(folder, scripts)).find(name => /^whole-app-\w+\.js$/.test(name))!;
-  const tag = `<script src="/ahead.js" data-whole-app="/${scripts}/${wholeApp}" async></script>`;
+  const wholeApp = readdirSync(join(folder, SCRIPTS)).find(name => /^whole-app-\w+\.js$/.test(name))!;
+  const tag = `<script src="/ahead.js" data-whole-app="/${SCRIPTS}/${wholeApp}" async></script>`;
   const page = join(folder, 'index.html');
   writeFileSync(page, readFileSync(page, 'utf8').replace('</head>', `${tag}</head>`));
 }
