@@ -47,8 +47,19 @@ export class AndroidPhone {
     public language = 'ru-RU',
   ) {}
 
-  /** Its owner taps the app's icon, or the phone starts it hidden for work of its own. */
-  async start({ isHidden = false } = {}): Promise<void> {
+  /**
+   * Its owner taps the app's icon, or a link, or hands it a file of text from another app; or the phone starts it hidden for
+   * work of its own. Whoever comes back to an app that was ended starts it plainly.
+   */
+  async start({
+    isHidden = false,
+    link,
+    file,
+  }: {
+    isHidden?: boolean;
+    link?: string;
+    file?: string;
+  } = {}): Promise<void> {
     const { bundle, packaged, system } = await androidApp();
     const workerData: PhoneData = {
       bundle,
@@ -60,6 +71,8 @@ export class AndroidPhone {
       addresses: Object.fromEntries(ADDRESSES.map(address => [address, this.server.url])),
       language: this.language,
       isHidden,
+      link,
+      file,
     };
     this.app = new Worker(system, { workerData, execArgv: [] });
     this.app.on('message', (message: Message) => {

@@ -110,3 +110,19 @@ phoneTest('a group reaches a phone in the pocket, and what is there when it is o
   await anna.until('a mark that it was read', () => anna.do('find', { role: 'img', name: 'Прочитано' }));
   await boris.until('no number', async () => (await boris.do('badge')) === 0);
 });
+
+phoneTest('the same link and the same file open the app anew each time', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  const link = `rivu://invite#invite=${'1'.repeat(32)}.${'2'.repeat(64)}`;
+  for (const count of [1, 2]) {
+    await anna.kill();
+    await anna.start({ link });
+    await anna.press('Не сейчас');
+    await anna.kill();
+    await anna.start({ file: join(PROJECT, 'README.md') });
+    await anna.press('Отправить: Boris');
+    await anna.press('Отправить выбранному');
+    const name = `Непрочитанных сообщений: ${count}`;
+    await boris.until(name, () => boris.do('find', { role: 'img', name }));
+  }
+});

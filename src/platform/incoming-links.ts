@@ -1,9 +1,8 @@
 import { Linking } from 'react-native';
-import { takeOpening } from './opened-by';
 
 /** The links that lead into this app. */
 export type IncomingLinks = {
-  /** Hands the one that opened it to `keep`, if there is one. It comes again after a start only if that has failed. */
+  /** Hands the one that opened it to `keep`, if there is one. */
   first(keep: (link: string) => Promise<void>): Promise<void>;
   /** Those that reach it while it runs. */
   watch(listener: (link: string) => void): () => void;
@@ -14,7 +13,7 @@ export type IncomingLinks = {
 export const incomingLinks: IncomingLinks = {
   async first(keep) {
     const link = await Linking.getInitialURL();
-    if (link) await takeOpening('link', link, () => keep(link));
+    if (link) await keep(link);
   },
   watch(listener) {
     const subscription = Linking.addEventListener('url', ({ url }) => listener(url));

@@ -2,8 +2,6 @@ import { bytesToHex } from '@noble/ciphers/utils.js';
 import { clearSharedPayloads, getSharedPayloads } from 'expo-sharing';
 import { Linking } from 'react-native';
 import { copyShared, isForeignFile, sharedName } from './copy-shared';
-import { files } from './files';
-import { takeOpening } from './opened-by';
 import { randomBytes } from './random';
 
 /** Its files are copies in the cache folder: whoever takes the share deletes them. */
@@ -37,23 +35,11 @@ function nextPayloads() {
   }
 }
 
-const DAY = 86_400_000;
-/** Only the first one that is looked for can be what opened the app. */
-let isFirst = true;
-
 export const incomingShares: IncomingShares = {
   async take(keep) {
     const payloads = nextPayloads();
-    const mayHaveOpened = isFirst;
-    isFirst = false;
     if (payloads.length === 0) return false;
-    const content = await readContent(payloads);
-    // Many apps give all that they share the same address.
-    const traits = JSON.stringify([content.texts, content.files.map(({ name, size }) => [name, size])]);
-    if (!mayHaveOpened) await keep(content);
-    else if (!(await takeOpening('share', traits, () => keep(content), DAY))) {
-      for (const { uri } of content.files) await files.remove(uri);
-    }
+    await keep(await readContent(payloads));
     return true;
   },
   watch(listener) {

@@ -1,5 +1,6 @@
 // Runs in a thread of its own: below, what a phone has under JavaScript; above it, the app's real Android bundle.
 import { readFileSync } from 'node:fs';
+import { basename } from 'node:path';
 import { runInThisContext } from 'node:vm';
 import { parentPort, workerData } from 'node:worker_threads';
 import { datePickers } from './date-pickers';
@@ -43,9 +44,12 @@ export type PhoneData = {
   language: string;
   /** The phone starts the app for work of its own, and shows nothing. */
   isHidden: boolean;
+  /** What opens the app: a link, or a file of text that another app shares. */
+  link: string | undefined;
+  file: string | undefined;
 };
 
-const { bundle, packaged, callLine, folder, sqliteBinding, fonts, addresses, language, isHidden } =
+const { bundle, packaged, callLine, folder, sqliteBinding, fonts, addresses, language, isHidden, link, file } =
   workerData as PhoneData;
 const port = parentPort!;
 const tell = (kind: string, text: string) => port.postMessage({ kind, text });
@@ -72,8 +76,16 @@ const { run: runTask, ...tasks } = taskModules(folder, instance);
 const notices = noticeModules(around);
 const may = (permission: string) => around.permissions.get(permission) === true;
 const location = locationModule(around);
-/** Files of other apps. */
+/** Files of other apps, by the addresses under which they offer them. */
 const offered = new Map<string, string>();
+/** Another app hands over a file of text: the app is told so by a link. */
+function offer(text: string): string {
+  const uri = `content://com.example.files/${encodeURIComponent(basename(text))}`;
+  offered.set(uri, text);
+  around.received.push({ value: uri, shareType: 'text', mimeType: 'text/plain' });
+  return 'rivu://expo-sharing';
+}
+around.link = file ? offer(file) : (link ?? null);
 const choose = () => around.away(() => around.gallery.splice(0));
 const expo = {
   FileSystem: fileModule(folder, offered),
@@ -141,7 +153,7 @@ const owner = ownerActions({
   notices,
   calls,
   location,
-  offered,
+  offer,
   picture,
   runTask,
   showApp,

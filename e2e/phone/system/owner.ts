@@ -1,4 +1,3 @@
-import { basename } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { locationModule } from './expo-location';
 import type { noticeModules } from './expo-notices';
@@ -18,8 +17,7 @@ type Phone = {
   notices: ReturnType<typeof noticeModules>;
   calls: ReturnType<typeof webrtcModule>;
   location: ReturnType<typeof locationModule>;
-  /** Files of other apps, by the addresses under which they offer them. */
-  offered: Map<string, string>;
+  offer(file: string): string;
   picture(): string;
   runTask(name: string): Promise<unknown>;
   showApp(): void;
@@ -37,7 +35,7 @@ export function ownerActions({
   notices,
   calls,
   location,
-  offered,
+  offer,
   picture,
   runTask,
   showApp,
@@ -116,12 +114,7 @@ export function ownerActions({
     /** The addresses of what the app has handed to others. */
     shared: () => around.shared,
     /** Another app hands over a file of text. */
-    share(file: string) {
-      const uri = `content://com.example.files/${encodeURIComponent(basename(file))}`;
-      offered.set(uri, file);
-      around.received.push({ value: uri, shareType: 'text', mimeType: 'text/plain' });
-      instance.emit('url', { url: 'rivu://expo-sharing' });
-    },
+    share: (file: string) => instance.emit('url', { url: offer(file) }),
   };
 }
 

@@ -47,7 +47,6 @@ test('every kind of record that the app stores travels in backups, or has a reas
     // biome-ignore-start lint/suspicious/noTemplateCurlyInString: as it stands in the sources
     'rivu.${mailbox}-draft.v1',
     'rivu.envelope-style.${mode}.v1',
-    'roda.opened-by-${kind}.v1',
     'roda.${name}.v1',
     'roda.${name}.v3',
     // What the secure device asks others, and is asked.
