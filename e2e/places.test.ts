@@ -30,7 +30,7 @@ const mapOf = (page: Page) =>
 browserTest(
   'a place is sent once, and the own one followed for a while',
   async ({ open }) => {
-    const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+    const anna = await open('Anna', { account: true, contacts: ['Boris'], safari: 17 });
     const boris = await open('Boris', { account: true });
     const device = anna.context();
     const stand = (latitude: number) => device.setGeolocation({ latitude, longitude: 37.6173, accuracy: 12 });
@@ -66,6 +66,7 @@ browserTest(
     await button(anna, 'Отправить геопозицию').click();
     const live = message(boris, 'Осталось 59:');
     await live.waitFor();
+    // Safari says then that it must ask first.
     await anna.reload();
     await openChat(anna, 'Boris');
     const isPaused = anna.getByText('Обновление геопозиции приостановлено.');

@@ -4,17 +4,22 @@ import { PositionFailure } from './position-failure';
 // Without an age of 0 a browser may repeat an old fix for ever.
 const FRESH = { enableHighAccuracy: true, maximumAge: 0 };
 
-const positionOf = ({ coords, timestamp }: GeolocationPosition): Position => ({
-  latitude: coords.latitude,
-  longitude: coords.longitude,
-  accuracy: coords.accuracy,
-  updatedAt: Math.round(timestamp),
-});
+/** Marks that this browser has told a place. Safari says "prompt" also then: before 26 always, and since after each reload. */
+const TOLD = 'rivu.position-told';
+
+function positionOf({ coords, timestamp }: GeolocationPosition): Position {
+  localStorage.setItem(TOLD, '1');
+  const { latitude, longitude, accuracy } = coords;
+  return { latitude, longitude, accuracy, updatedAt: Math.round(timestamp) };
+}
+
+const browserAnswer = () => navigator.permissions.query({ name: 'geolocation' });
 
 async function failureOf({ code }: { code: number }): Promise<PositionFailure> {
   if (code !== GeolocationPositionError.PERMISSION_DENIED) return new PositionFailure('unavailable');
+  localStorage.removeItem(TOLD);
   // The page may know, but the system doesn't tell the browser.
-  return new PositionFailure((await devicePosition.permission()) === 'granted' ? 'switched-off' : 'refused');
+  return new PositionFailure((await browserAnswer()).state === 'granted' ? 'switched-off' : 'refused');
 }
 
 /** A browser often knows no place for a moment, and tells the next one by itself. */
@@ -29,12 +34,13 @@ let watched: Position | undefined;
 export const devicePosition: DevicePosition = {
   async permission() {
     if (!navigator.geolocation) return 'denied';
-    return (await navigator.permissions.query({ name: 'geolocation' })).state;
+    const { state } = await browserAnswer();
+    return state === 'prompt' && localStorage.getItem(TOLD) ? 'granted' : state;
   },
   async ask() {
-    const known = await devicePosition.permission();
-    if (known !== 'prompt') return known === 'granted';
-    const answer = await navigator.permissions.query({ name: 'geolocation' });
+    if (!navigator.geolocation) return false;
+    const answer = await browserAnswer();
+    if (answer.state !== 'prompt') return answer.state === 'granted';
     // A browser asks only when it is to tell the position, and that can take long after the answer.
     return new Promise(resolve => {
       answer.onchange = () => resolve(answer.state === 'granted');
