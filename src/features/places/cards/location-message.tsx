@@ -5,6 +5,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { locationActive, type SharedLocation } from '@/model/messages/live-location';
 import { useInnerPress } from '@/screens/media/playback/inner-press';
+import { clockTime } from '@/screens/message/bubble/meta-line';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -15,6 +16,9 @@ import { LocationLayerMap } from '../provider/layer-map';
 import { locationFontSize } from '../text-size';
 import { Accuracy, PlaceCard } from './place-card';
 import { PlaceFailure } from './place-window';
+
+/** Whoever looks at the map is told of a place that is older: its owner may have gone on without a network. */
+const NEW_MS = 2 * 60_000;
 
 type LocationMessageProps = {
   location: SharedLocation;
@@ -61,6 +65,9 @@ function Sharing({ location, onStop }: Pick<LocationMessageProps, 'location' | '
           {isActive && onStop && state !== 'tracking' && (
             <SectionText style={looks.paused}>{t('Обновление геопозиции приостановлено.')}</SectionText>
           )}
+          {isActive && !onStop && sharedTime() - location.updatedAt > NEW_MS && (
+            <SectionText style={looks.old}>{t('Обновлено в {0}', [clockTime(location.updatedAt)])}</SectionText>
+          )}
         </View>
         {isActive && onStop && (
           <Pressable
@@ -96,6 +103,7 @@ function useSecondsLeft(location: SharedLocation): number {
 const looks = themedStyles(() => ({
   state: { fontSize: locationFontSize(14), fontWeight: '600', color: colors.ink },
   paused: { fontSize: locationFontSize(12), color: colors.red },
+  old: { fontSize: locationFontSize(12), color: colors.muted },
   stop: { fontSize: locationFontSize(12), color: colors.blue },
 }));
 
