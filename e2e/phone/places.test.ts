@@ -3,8 +3,15 @@ import { phoneTest } from './phone-test';
 
 phoneTest('a phone shows where it is', async stage => {
   const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
-  await anna.do('allow', 'android.permission.ACCESS_FINE_LOCATION');
   await openChat(anna, 'Boris');
+  await anna.press('Действия в разговоре');
+  await anna.press('Местоположение');
+  // She has refused it.
+  await anna.press('Открыть настройки приложения');
+  await anna.do('allow', 'android.permission.ACCESS_FINE_LOCATION');
+  await anna.press('Обновить');
+  await anna.sees(/^Точность/);
+  await anna.press('Закрыть');
   await openChat(boris, 'Anna');
   for (const share of [['Отправить точку'], ['Делиться геоданными', 'Отправить геопозицию']]) {
     await anna.press('Действия в разговоре');

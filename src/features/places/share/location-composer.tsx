@@ -7,6 +7,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { GeoPoint } from '@/model/messages/live-location';
 import { formatStaticPlace, STATIC_PLACE_CAPTION_LIMIT } from '@/model/messages/place-text';
 import { composerDrafts } from '@/model/messages/unsent/drafts';
+import { hasAppSettings, openAppSettings } from '@/platform/open-link';
 import type { ToolChat } from '@/screens/chat/tools/chat-tool';
 import { Button } from '@/ui/kit/controls/button';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
@@ -38,7 +39,7 @@ type LocationComposerProps = Pick<ToolChat, 'replies' | 'showNewest'> & {
 /** Sends where the user is: once, or for a while. */
 export function LocationComposer({ chat, locations, replies, showNewest, onClose }: LocationComposerProps) {
   useLanguage();
-  const { point, isLocating, notice, say, locate, fresh } = useOwnPosition();
+  const { point, isLocating, isRefused, notice, say, locate, fresh } = useOwnPosition();
   const { isBusy, run } = useTask();
   const [isLive, setLive] = useState(false);
   const [duration, setDuration] = useState<number>(DURATIONS[1][1]);
@@ -114,6 +115,11 @@ export function LocationComposer({ chat, locations, replies, showNewest, onClose
         </Button>
       </View>
       <PlaceFailure notice={notice} />
+      {isRefused && hasAppSettings && (
+        <Button compact secondary onPress={() => void run(openAppSettings, say)}>
+          {t('Открыть настройки приложения')}
+        </Button>
+      )}
       {isLive ? (
         <>
           <SectionText accessibilityRole="header" style={looks.title}>

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { sharedTime } from '@/basics/shared-time';
-import { requestCurrentPosition } from '@/chat/location/geolocation';
+import { GeolocationError, requestCurrentPosition } from '@/chat/location/geolocation';
 import type { GeoPoint } from '@/model/messages/live-location';
 import { useNotice } from '@/ui/kit/hooks/use-task';
 
@@ -11,6 +11,7 @@ const OLDEST_MS = 30_000;
 export function useOwnPosition() {
   const [point, setPoint] = useState<GeoPoint>();
   const [isLocating, setLocating] = useState(true);
+  const [isRefused, setRefused] = useState(false);
   const [notice, say] = useNotice();
   const [attempt, setAttempt] = useState(0);
   const open = useRef<AbortSignal>(undefined);
@@ -26,10 +27,15 @@ export function useOwnPosition() {
       end();
     };
     setLocating(true);
+    setRefused(false);
     say('');
     requestCurrentPosition({ signal }).then(
       found => settle(() => setPoint(found)),
-      (failure: Error) => settle(() => say(failure.message)),
+      (failure: Error) =>
+        settle(() => {
+          setRefused(!(failure instanceof GeolocationError));
+          say(failure.message);
+        }),
     );
     return () => request.abort();
   }, [attempt, say]);
@@ -37,6 +43,8 @@ export function useOwnPosition() {
   return {
     point,
     isLocating,
+    /** Only the device's settings help. */
+    isRefused,
     notice,
     say,
     locate: () => setAttempt(attempt + 1),
