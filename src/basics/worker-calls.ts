@@ -1,3 +1,5 @@
+import { outage } from './outage';
+
 /** By its name and its code callers tell what the browser itself says. */
 type Failure = { message: string; name?: string; code?: unknown };
 type Answer = { number: number; result?: unknown; failure?: Failure };
@@ -11,6 +13,8 @@ type Waiting = {
 // biome-ignore lint/suspicious/noExplicitAny: whoever names the operations knows their arguments
 type Operations = { [name: string]: (...args: any[]) => unknown };
 
+const OUT_OF_REACH = 'Не удалось подключиться. Проверьте интернет и попробуйте снова.';
+
 /** Calls an operation inside the worker, by name. */
 export type CallWorker<Known extends Operations> = <Name extends keyof Known>(
   operation: Name,
@@ -20,12 +24,13 @@ export type CallWorker<Known extends Operations> = <Name extends keyof Known>(
 /**
  * Work for one Web Worker, which starts with the first call. A worker that breaks fails all calls under way with the
  * text `broken`, and the next call starts a new one. From a worker that can't even start, `onPage` takes over for good: its
- * script may be out of reach at that moment, or gone from the server since the page was loaded.
+ * script may be out of reach at that moment, or gone from the server since the page was loaded. Work that no page can do fails
+ * then like everything that wants a network.
  */
 export function createWorkerCalls<Known extends Operations>(
   start: () => Worker,
   broken: string,
-  onPage: Known,
+  onPage?: Known,
 ): CallWorker<Known> {
   const waiting = new Map<number, Waiting>();
   let worker: Worker | undefined;
@@ -33,7 +38,7 @@ export function createWorkerCalls<Known extends Operations>(
   let isReplaced = false;
   let count = 0;
 
-  const callOnPage = async (operation: string, args: readonly unknown[]) => onPage[operation]!(...args);
+  const callOnPage = async (operation: string, args: readonly unknown[]) => onPage![operation]!(...args);
 
   function started(): Worker {
     const fresh = start();
@@ -49,10 +54,10 @@ export function createWorkerCalls<Known extends Operations>(
       event.preventDefault();
       fresh.terminate();
       worker = undefined;
-      isReplaced = !hasAnswered;
+      isReplaced = !hasAnswered && onPage !== undefined;
       for (const { operation, args, resolve, reject } of waiting.values()) {
         if (isReplaced) callOnPage(operation, args).then(resolve, reject);
-        else reject(new Error(broken));
+        else reject(hasAnswered ? new Error(broken) : outage(new Error(OUT_OF_REACH)));
       }
       waiting.clear();
     };

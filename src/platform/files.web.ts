@@ -11,7 +11,7 @@ import {
   isNotFound as notFound,
   removesLater,
 } from './file-content';
-import { fileJobs } from './file-draft';
+import type { fileJobs } from './file-draft';
 import type { FileEntry, Files } from './files';
 import { stored } from './full-disk';
 
@@ -20,7 +20,6 @@ const changes = createSerialQueue();
 const callWorker = createWorkerCalls<typeof fileJobs>(
   () => new Worker(new URL('./file-worker', location.href)),
   'The file worker failed',
-  fileJobs,
 );
 
 /** A picture that has just gone from the page may still be fetched by the browser. */
