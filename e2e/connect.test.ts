@@ -17,9 +17,9 @@ async function makeCode(page: Page): Promise<string> {
 }
 
 async function typeCode(page: Page, code: string): Promise<void> {
-  const { press, field } = say(page);
+  const { field } = say(page);
   await field('Код приглашения').fill(code);
-  await press('Проверить код');
+  await field('Код приглашения').press('Enter');
 }
 
 /** Goes back to the list of contacts, on which somebody stands by now. */

@@ -57,7 +57,7 @@ export async function register(person: Newcomer): Promise<string> {
     await press('Получить код на e-mail');
     await field('Код из письма').waitFor();
     await field('Код из письма').fill(server.codeFor(emailOf(person))!);
-    await press('Принять код');
+    await field('Код из письма').press('Enter');
     await sees('E-mail подтверждён.');
   }
   await press('Создать аккаунт');

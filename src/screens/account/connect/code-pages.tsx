@@ -128,6 +128,7 @@ function IssuedCode({ connect, item, code }: PageProps & { item: ContactCodeItem
 export function ReceivePage({ connect }: PageProps) {
   useLanguage();
   const { input, preview, isBusy } = connect;
+  const canCheck = !isBusy && input.trim() !== '' && !connect.required;
   return (
     <>
       <Art kind="code" width={170} />
@@ -144,6 +145,7 @@ export function ReceivePage({ connect }: PageProps) {
         placeholderTextColor={colors.muted}
         value={input}
         onChangeText={connect.edit}
+        onSubmitEditing={() => canCheck && connect.checkCode()}
         maxLength={100}
         autoCapitalize="characters"
         autoCorrect={false}
@@ -153,7 +155,7 @@ export function ReceivePage({ connect }: PageProps) {
       <InvitationButton warm secondary strongSecondary disabled={isBusy} onPress={connect.pasteCode}>
         {t('Вставить код')}
       </InvitationButton>
-      <InvitationButton warm disabled={isBusy || !input.trim() || connect.required} onPress={connect.checkCode}>
+      <InvitationButton warm disabled={!canCheck} onPress={connect.checkCode}>
         {t('Проверить код')}
       </InvitationButton>
       {preview && (

@@ -30,6 +30,7 @@ export function EmailCodeStep({ entry, compact }: { entry: AccountEntry; compact
           <CodeField
             code={letter.code}
             onChange={letter.type}
+            onSubmit={entry.acceptCode}
             disabled={isBusy || token !== ''}
             autoFocus={secondsLeft > 0}
           />

@@ -37,7 +37,7 @@ export function RegistrationEmailCode(props: RegistrationEmailCodeProps) {
             <SectionText style={g.small}>
               {t('Код отправлен на e-mail. Он действует 10 минут. Проверьте также папку «Спам».')}
             </SectionText>
-            <CodeField code={code} onChange={onChange} disabled={busy} autoFocus />
+            <CodeField code={code} onChange={onChange} onSubmit={onAccept} disabled={busy} autoFocus />
             <FieldIssue text={error} />
             <Button disabled={busy || !isWholeCode(code)} onPress={onAccept}>
               {t(busy ? 'Подождите…' : 'Принять код')}

@@ -8,10 +8,17 @@ const CODE_LENGTH = 6;
 
 export const isWholeCode = (code: string) => code.length === CODE_LENGTH;
 
-type CodeFieldProps = { code: string; onChange: (code: string) => void; disabled: boolean; autoFocus?: boolean };
+type CodeFieldProps = {
+  code: string;
+  onChange: (code: string) => void;
+  /** The whole code is there, and the keyboard says that it is. */
+  onSubmit: () => void;
+  disabled: boolean;
+  autoFocus?: boolean;
+};
 
 /** Takes the code of a letter, also pasted with blanks and dashes in it. */
-export function CodeField({ code, onChange, disabled, autoFocus }: CodeFieldProps) {
+export function CodeField({ code, onChange, onSubmit, disabled, autoFocus }: CodeFieldProps) {
   useLanguage();
   return (
     <SectionTextInput
@@ -20,6 +27,7 @@ export function CodeField({ code, onChange, disabled, autoFocus }: CodeFieldProp
       placeholderTextColor={colors.muted}
       value={code}
       onChangeText={text => onChange(text.replace(/\D/g, '').slice(0, CODE_LENGTH))}
+      onSubmitEditing={() => isWholeCode(code) && onSubmit()}
       editable={!disabled}
       autoFocus={autoFocus}
       keyboardType="number-pad"

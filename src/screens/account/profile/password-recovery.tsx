@@ -61,7 +61,13 @@ function AfterLetter({ recovery }: { recovery: ReturnType<typeof usePasswordReco
           'Если для этого e-mail настроено восстановление, письмо придёт в течение нескольких минут. Проверьте папку «Спам».',
         )}
       </SectionText>
-      <CodeField code={recovery.code} onChange={recovery.changeCode} disabled={isBusy || !!verified} autoFocus />
+      <CodeField
+        code={recovery.code}
+        onChange={recovery.changeCode}
+        onSubmit={recovery.accept}
+        disabled={isBusy || !!verified}
+        autoFocus
+      />
       <Button compact secondary disabled={!recovery.canAccept} onPress={recovery.accept}>
         {t(verified ? 'Код принят' : 'Принять код')}
       </Button>
