@@ -1,10 +1,12 @@
-import { memo } from 'react';
+import { memo, useEffect, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import type { PickedFile } from '@/chat/media/prepare/picked-file';
+import { discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { nativeMediaPreview } from '@/core/storage/cache/media-previews';
 import { canMakeCleanCopies } from '@/native/clean-copy';
+import { newCacheFile } from '@/platform/new-cache-file';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { Button } from '@/ui/kit/controls/button';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
@@ -61,12 +63,14 @@ const PickedItem = memo(function PickedItem({ file, isBusy, canCover, edit, cove
   useLanguage();
   useThemePreference();
   const { kind, uri, name, size, caption = '', originalMedia: isOriginal = false, cleanCopy } = file;
+  const still = useStill(uri, kind === 'video');
+  const picture = kind === 'image' ? uri : still;
   return (
     <View style={looks.item}>
       <View style={styles.row}>
         <View style={looks.preview}>
-          {kind === 'image' ? (
-            <LocalPicture uri={uri} />
+          {picture ? (
+            <LocalPicture uri={picture} />
           ) : (
             <Icon name={kind === 'video' ? 'video' : 'file'} size={26} color={colors.blue} />
           )}
@@ -128,6 +132,22 @@ const PickedItem = memo(function PickedItem({ file, isBusy, canCover, edit, cove
     </View>
   );
 });
+
+/** By it people tell one film from another. Its file goes with the component. */
+function useStill(uri: string, isVideo: boolean): string | undefined {
+  const [still, setStill] = useState<string>();
+  useEffect(() => {
+    if (!isVideo) return;
+    const target = newCacheFile('still.jpg');
+    const drawing = new AbortController();
+    void nativeMediaPreview(uri, true, target, undefined, drawing.signal).then(preview => setStill(preview?.url));
+    return () => {
+      drawing.abort();
+      void discardPicked(target);
+    };
+  }, [uri, isVideo]);
+  return still;
+}
 
 const looks = themedStyles(() => ({
   item: {
