@@ -1,8 +1,8 @@
 import { useRef, useState } from 'react';
-import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
+import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useScreenInsets, useWindowSize } from '@/platform/window-frame';
+import { useScreenInsets } from '@/platform/window-frame';
 import { CleanCopyEditor } from '@/screens/actions/clean-copy/editor';
 import { Icon } from '@/ui/kit/icons/icon';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
@@ -53,11 +53,15 @@ function AttachmentMenu({ attachments, hasContacts, more }: AttachmentMenuProps)
   const { items, isBusy, error, close, leaveMenu, pick, show } = attachments;
   const insets = useScreenInsets();
   const bottom = insets.bottom + ABOVE_COMPOSER;
-  const highest = useWindowSize().height - insets.top - bottom;
+  const window = useWindowDimensions();
+  const highest = window.height - insets.top - bottom;
   const card = useRef<View>(null);
   const edge = useRef<View>(null);
   // A wide window shows the contacts on the left of the chat.
   const [chatLeft, setChatLeft] = useState(0);
+  const left = chatLeft + EDGE;
+  // No word breaks for those who have set a larger type.
+  const width = Math.min(uiSize(230) * Math.max(1, window.fontScale), window.width - left - EDGE);
   return (
     <>
       <View
@@ -73,7 +77,7 @@ function AttachmentMenu({ attachments, hasContacts, more }: AttachmentMenuProps)
         onShow={() => focusInto(card.current)}
       >
         <MenuBackdrop onDismiss={leaveMenu} label={t('Закрыть')} />
-        <View ref={card} aria-modal style={[looks.card, { left: chatLeft + uiSize(10), bottom, maxHeight: highest }]}>
+        <View ref={card} aria-modal style={[looks.card, { left, bottom, width, maxHeight: highest }]}>
           <AttachmentMenuSurface />
           <View style={styles.header}>
             <SectionText accessibilityRole="header" style={[styles.title, { color: colors.muted }]}>
@@ -141,11 +145,11 @@ function Failure({ error }: { error: string }) {
 }
 
 const ABOVE_COMPOSER = uiSize(72);
+const EDGE = uiSize(10);
 
 const looks = themedStyles(() => ({
   card: {
     position: 'absolute',
-    width: uiSize(230),
     paddingBottom: uiSize(8),
     borderRadius: uiSize(20),
     borderWidth: 1,
