@@ -7,23 +7,37 @@ import { useScreenInsets } from '@/platform/window-frame';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 
-/** A video with the device's own controls, which can fill the screen. */
+/** A video with the device's own controls, with which it can fill the screen and be muted. Those of a phone do neither. */
 export function ControlledVideo(props: Omit<VideoViewProps, 'hasControls'>) {
   useLanguage();
   const insets = useScreenInsets();
   const [isFull, setFull] = useState(false);
+  const [isMuted, setMuted] = useState(false);
   if (CONTROLS_FILL_SCREEN) return <VideoView {...props} hasControls />;
+  const sound = (
+    <IconButton
+      icon={isMuted ? 'speakerOff' : 'speaker'}
+      color="#ffffff"
+      label={t(isMuted ? 'Включить звук' : 'Выключить звук')}
+      onPress={() => {
+        props.player.setMuted(!isMuted);
+        setMuted(!isMuted);
+      }}
+      style={[styles.edge, { left: isFull ? insets.left : 0 }]}
+    />
+  );
   // A player has one view at a time.
   if (!isFull) {
     return (
       <>
         <VideoView {...props} hasControls />
+        {sound}
         <IconButton
           icon="fullscreen"
           color="#ffffff"
           label={t('На весь экран')}
           onPress={() => setFull(true)}
-          style={styles.edge}
+          style={[styles.edge, styles.right]}
         />
       </>
     );
@@ -34,6 +48,7 @@ export function ControlledVideo(props: Omit<VideoViewProps, 'hasControls'>) {
       <StatusBar hidden />
       <View aria-modal style={styles.screen}>
         <VideoView {...props} fit="contain" hasControls />
+        {sound}
         <IconButton
           icon="fullscreenExit"
           color="#ffffff"
@@ -52,9 +67,9 @@ const styles = StyleSheet.create({
   edge: {
     position: 'absolute',
     top: '50%',
-    right: 0,
     marginTop: -22,
     borderRadius: 22,
     backgroundColor: '#00000066',
   },
+  right: { right: 0 },
 });
