@@ -2,6 +2,7 @@ import { useRef, useSyncExternalStore } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { hintsEnabled, tutorialCycle } from '@/model/tutorial/tutorial-store';
 import { keyboard } from '@/platform/keyboard';
+import { useSignInOffer } from '@/screens/shell/sign-in-offer';
 import { useTutorialRevision } from '@/screens/shell/tutorial-targets';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useAppVisible, useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
@@ -30,7 +31,9 @@ function QuietMoment({ surface }: RuntimeProps) {
   const isTyping = useSyncExternalStore(keyboard.watch, hasKeyboard, hasKeyboard);
   const isCovered = useMediaViewerVisible();
   const top = useTopSurface();
-  const isOnTop = surface ? surface === top : !top && !isCovered;
+  // That comes first.
+  const mustSignIn = useSignInOffer() !== undefined;
+  const isOnTop = surface ? surface === top : !top && !isCovered && !mustSignIn;
   return isInFront && !isTyping && isOnTop && <HintLayer surface={surface} />;
 }
 
