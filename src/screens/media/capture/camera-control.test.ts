@@ -69,7 +69,6 @@ test('a recorded video is looked at, and goes with the screen unless somebody ha
 });
 
 test.each<[string, string, () => void]>([
-  ['a call', 'Завершите звонок перед записью видеосообщения.', () => control.interruptForCall()],
   [
     'another sound',
     'Запись остановлена другим звуком или звонком. Запишите сообщение заново.',
@@ -89,6 +88,23 @@ test.each<[string, string, () => void]>([
   interrupt();
   await settle();
   expect(control.state()).toMatchObject({ phase: 'preview', error: '', file: { kind: 'video' } });
+});
+
+test.each([
+  ['nobody films', async () => {}],
+  ['a video has just begun', () => record(800)],
+  ['the camera is being opened', async () => control.start()],
+])('a call that comes while %s has the camera until it is over', async (_, begin) => {
+  await begin();
+  isCallBusy = true;
+  control.followCall(true);
+  await settle();
+  const error = 'Завершите звонок перед записью видеосообщения.';
+  expect(control.state()).toMatchObject({ phase: 'error', active: false, error });
+  isCallBusy = false;
+  control.followCall(false);
+  await settle();
+  expect(control.state()).toMatchObject({ phase: 'ready', active: true, error: '' });
 });
 
 test('who left the app finds what was filmed, else the camera and why there is no video', async () => {

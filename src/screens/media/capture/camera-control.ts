@@ -68,9 +68,12 @@ export type CameraControl = {
   release(): void;
   /** A dialog of the system covers the camera, until the function that this gives back is called. */
   beginSystemUi(): () => void;
-  /** A call has begun. */
-  interruptForCall(): void;
+  /** A call has begun, or is over. */
+  followCall(isBusy: boolean): void;
 };
+
+/** The camera comes back by itself, with this text. */
+type Comeback = { readonly error: string };
 
 type Recording = {
   screen: RecordingScreenLease;
@@ -78,7 +81,7 @@ type Recording = {
   ticks: ReturnType<typeof setInterval>;
 };
 
-/** The camera of one screen. It gives way to calls, to other sounds and when the app is left, and comes back with the app. */
+/** The camera of one screen. It gives way to other sounds, and as long as there is a call or the app is left. */
 export function createCameraControl(host: () => CameraHost, facing: CameraFacing, isStory: boolean): CameraControl {
   const changes = createListeners();
   let state: CameraState = {
@@ -97,12 +100,12 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
   /** Nobody has taken the file over. */
   let ownsFile = false;
   let isStarting = false;
-  /** What is said once the camera is back after the app was left. */
-  let comeback: { error: string } | undefined;
+  /** Waits for the end of a call, or for the app. */
+  let comeback: Comeback | undefined;
   let systemDialogs = 0;
   let recording: Recording | undefined;
   /** Why a video ended early, for those who get nothing of it. */
-  let interruption: { error: string; comesBack: boolean } | undefined;
+  let interruption: { error: string; afterwards: Comeback | undefined } | undefined;
 
   const change = (news: Partial<CameraState>) => {
     state = { ...state, ...news };
@@ -130,9 +133,10 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
     recording = undefined;
   }
 
-  function fail(error: string): void {
+  function fail(error: string, afterwards?: Comeback): void {
     release();
     change({ phase: 'error', error });
+    comeback = afterwards;
   }
 
   function discard(): void {
@@ -150,14 +154,14 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
     let isUnasked = false;
     try {
       for (const device of mode === 'video' ? (['camera', 'microphone'] as const) : (['camera'] as const)) {
-        if (host().isCallBusy) throw new Error(CALLING);
+        if (host().isCallBusy) return giveWayToCall();
         const canAsk = isInFront();
         const isAllowed = await requestPermission(device);
         if (!isCurrent(session)) return;
         if (!isAllowed && canAsk) throw new Error(REFUSED);
         isUnasked ||= !isAllowed;
       }
-      if (host().isCallBusy) throw new Error(CALLING);
+      if (host().isCallBusy) return giveWayToCall();
       isStarting = false;
       if (isInFront() && !isUnasked) return change({ phase: 'ready', active: true });
       comeback = { error };
@@ -175,21 +179,20 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
   const isFilming = () => state.phase === 'recording' || (state.phase === 'finishing' && state.mode === 'video');
 
   /** What was filmed until then stays. */
-  function interrupt(error: string, comesBack = false): void {
+  function interrupt(error: string, afterwards?: Comeback): void {
     if (isFilming()) {
-      interruption ??= { error, comesBack };
+      interruption ??= { error, afterwards };
       control.finish();
-    } else if (state.phase !== 'preview' && state.phase !== 'error') fail(error);
+    } else if (state.phase !== 'preview' && state.phase !== 'error') fail(error, afterwards);
   }
+
+  const giveWayToCall = () => interrupt(CALLING, { error: '' });
 
   function leave(): void {
     if (systemDialogs || isStarting) return;
     const { phase } = state;
-    if (isFilming()) interrupt(LEFT, true);
-    else if (phase === 'finishing') {
-      fail(LEFT);
-      comeback = { error: LEFT };
-    } else if (phase === 'ready' || phase === 'loading') {
+    if (phase === 'recording' || phase === 'finishing') interrupt(LEFT, { error: LEFT });
+    else if (phase === 'ready' || phase === 'loading') {
       release();
       change({ phase: 'loading' });
       comeback = { error: '' };
@@ -274,10 +277,7 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
         await (mode === 'photo' ? takePhoto(camera, session) : takeVideo(camera, session));
       } catch (error) {
         if (!isCurrent(session)) return;
-        const early = interruption;
-        fail(early?.error ?? failureText(error));
-        if (!early?.comesBack) return;
-        comeback = early;
+        fail(interruption?.error ?? failureText(error), interruption?.afterwards);
         resume();
       }
       if (isCurrent(session)) isCapturing = false;
@@ -309,9 +309,9 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
         resume();
       };
     },
-    interruptForCall() {
-      comeback = undefined;
-      interrupt(CALLING);
+    followCall(isBusy) {
+      if (isBusy) giveWayToCall();
+      else resume();
     },
   };
   return control;

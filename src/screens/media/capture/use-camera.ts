@@ -3,7 +3,7 @@ import type { CameraHandle } from '@/platform/camera-view';
 import { type CameraControl, type CameraFacing, type CameraState, createCameraControl } from './camera-control';
 
 type NativeCameraController = CameraState &
-  Omit<CameraControl, 'open' | 'state' | 'watch' | 'interruptForCall'> & {
+  Omit<CameraControl, 'open' | 'state' | 'watch' | 'followCall'> & {
     /** For the view, which the screen draws. */
     ref: RefObject<CameraHandle | null>;
   };
@@ -23,8 +23,6 @@ export function useNativeCamera(
     createCameraControl(() => ({ isCallBusy: isCallBusy.current, camera: ref.current }), defaultFacing, forStory),
   );
   useEffect(() => control.open(), [control]);
-  useEffect(() => {
-    if (callBusy) control.interruptForCall();
-  }, [control, callBusy]);
+  useEffect(() => control.followCall(callBusy), [control, callBusy]);
   return { ...control, ...useSyncExternalStore(control.watch, control.state, control.state), ref };
 }
