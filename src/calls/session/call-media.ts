@@ -54,7 +54,7 @@ export class CallMedia {
       budget: this.budget,
       isClosed,
       isConnected,
-      report: (state, facing) => tell('camera', state, facing),
+      report: (...camera) => tell('camera', ...camera),
       changed,
       note,
     });
@@ -119,7 +119,7 @@ export class CallMedia {
   private comeBack(): void {
     const { microphone, sound, camera } = this;
     if (!this.isCaptured || this.options.isClosed()) return;
-    void camera.startLate();
+    void camera.tryFirst();
     if (this.isWaking) return;
     if (!this.wasHidden) {
       microphone.check(true);

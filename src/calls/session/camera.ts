@@ -1,9 +1,11 @@
 import { createSerialQueue } from '@/basics/serial-queue';
+import { failureText } from '@/core/i18n/failure-text';
 import type { CameraFacing, MediaTrack, TrackStream } from '@/platform/media-stream';
 import type { MediaSender } from '@/platform/peer-connection';
 import { appVisible } from '../devices/call-environment';
 import { getCamera } from '../devices/capture';
 import type { CameraState } from '../state/call-state';
+import type { PeerSessionCallbacks } from './peer-session';
 import type { PictureBudget } from './picture-budget';
 import { callVideoCaptureProfile, LARGE_PICTURE_BITRATE } from './sdp-profile';
 import { replaceTrack, stopTracks, watchTrack } from './tracks';
@@ -17,7 +19,7 @@ type Options = {
   budget: PictureBudget;
   isClosed(): boolean;
   isConnected(): boolean;
-  report(state: CameraState, facing: CameraFacing): void;
+  report: PeerSessionCallbacks['camera'];
   /** Another own picture is to be shown. */
   changed(): void;
   /** For the report on how the call went. */
@@ -72,13 +74,13 @@ export class CallCamera {
     await this.start('user');
   }
 
-  /** As `startFirst`, when the app has come into sight in the middle of the call. */
-  async startLate(): Promise<void> {
+  /** As `startFirst`, in a call that goes on without a picture: people are told why there is none. */
+  async tryFirst(): Promise<void> {
     const generation = this.generation + 1;
     try {
       await this.startFirst();
-    } catch {
-      if (!this.options.isClosed() && this.generation === generation) this.report('interrupted');
+    } catch (failure) {
+      if (!this.options.isClosed() && this.generation === generation) this.report('interrupted', failureText(failure));
     }
   }
 
@@ -248,9 +250,9 @@ export class CallCamera {
     });
   }
 
-  private report(state: CameraState): void {
+  private report(state: CameraState, trouble?: string): void {
     this.state = state;
-    this.options.report(state, this.facing);
+    this.options.report(state, this.facing, trouble);
     this.options.changed();
   }
 }

@@ -87,6 +87,8 @@ beforeEach(() => {
   applyLanguage('ru');
   provideNativeModule('RuzeZivuvorIzovera', phone);
   captureDevice.opened.length = 0;
+  devicePermissions.granted.clear();
+  devicePermissions.willGrant = true;
 });
 afterEach(async () => {
   session.close();
@@ -218,6 +220,18 @@ test('a video call that begins out of sight shows its picture as soon as the app
   appState.change('active');
   await passTime();
   expect(last('camera')).toBe('on');
+});
+
+test('whoever allows no camera can take a video call and reads why they are not seen, but places none', async () => {
+  const offer = await describe('offer', true);
+  devicePermissions.granted.delete('camera');
+  devicePermissions.willGrant = false;
+  const trouble = 'Разрешите доступ к камере в настройках устройства.';
+  expect(await open().accept(offer)).toMatchObject({ type: 'answer', video: true });
+  expect(told.camera).toHaveBeenLastCalledWith('interrupted', 'user', trouble);
+  await expect(session.setCameraEnabled(true)).rejects.toThrow(trouble);
+  session.close();
+  await expect(open().offer(id, true, true, true)).rejects.toThrow(trouble);
 });
 
 test('the picture of the contact is shown until it ends, and only in a video call', async () => {

@@ -276,7 +276,8 @@ class OpenPeerSession implements PeerSession {
     });
     if (video) {
       trace('js-rtc-camera-start');
-      await media.camera.startFirst();
+      // Whoever is called may have none, and can talk all the same.
+      await (offer === undefined ? media.camera.startFirst() : media.camera.tryFirst());
       trace('js-rtc-camera-done');
     }
     return connection;

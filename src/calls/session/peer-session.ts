@@ -23,7 +23,8 @@ export type PeerSessionCallbacks = {
   microphone(state: MicrophoneState): void;
   background(isHidden: boolean): void;
   awake(isAwake: boolean): void;
-  camera(state: CameraState, facing: CameraFacing): void;
+  /** `trouble`: why it can't be had, as a Russian text. */
+  camera(state: CameraState, facing: CameraFacing, trouble?: string): void;
   /** Other streams are to be shown. */
   videoChanged(): void;
   videoAdaptation(status: CallState['videoAdaptation']): void;

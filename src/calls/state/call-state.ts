@@ -30,6 +30,8 @@ export type CallState = {
   peerBackground?: boolean;
   screenAwake?: boolean;
   camera?: CameraState;
+  /** Why it can't be had, as a Russian text. */
+  cameraTrouble?: string;
   cameraFacing?: 'user' | 'environment';
   peerCamera?: CameraState;
   videoAdaptation?: { mode: 'video' | 'audio' | 'recovering' };

@@ -45,10 +45,12 @@ export function VideoControls({ call, error, actions }: CallScreenProps) {
 
 /** Nothing where the picture says it all. */
 function statusOf(call: ShownCall): string {
-  const { phase, audioBlocked, isRecovering, camera = 'off', microphone, peerMicrophone } = call;
+  const { phase, audioBlocked, isRecovering, camera = 'off', cameraTrouble, microphone, peerMicrophone } = call;
   if (phase === 'incoming' || phase === 'ended') return '';
   if (audioBlocked || isRecovering || phase !== 'active') return callStatus(call);
-  if (camera === 'interrupted') return t('Камера приостановлена. Включите её, когда будете готовы.');
+  if (camera === 'interrupted') {
+    return t(cameraTrouble ?? 'Камера приостановлена. Включите её, когда будете готовы.');
+  }
   if (camera === 'off') return t('Ваша камера выключена');
   const isHeard = [microphone, peerMicrophone].every(state => state !== 'interrupted' && state !== 'recovering');
   return isHeard ? '' : callLabel(call);

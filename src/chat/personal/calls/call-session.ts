@@ -109,7 +109,7 @@ function callbacksOf(calls: ConversationCalls, epoch: number): PeerSessionCallba
     microphone: whileCurrent(microphone => share({ microphone })),
     background: whileCurrent(background => share({ background })),
     awake: whileCurrent(screenAwake => show({ screenAwake })),
-    camera: whileCurrent((camera, cameraFacing) => share({ camera, cameraFacing })),
+    camera: whileCurrent((camera, cameraFacing, cameraTrouble) => share({ camera, cameraFacing, cameraTrouble })),
     videoChanged: whileCurrent(() => show({})),
     videoAdaptation: whileCurrent(videoAdaptation => share({ videoAdaptation })),
     quality: whileCurrent(quality => show({ quality })),
