@@ -26,10 +26,27 @@ type Call = {
   end?: { readonly time: number; readonly reason?: string };
 };
 
-/** Which device holds which call. Kept in memory: no call outlives the server. */
+/** Which device holds which call. Kept in memory, but for those that ring: they ring on when the server is started anew. */
 export const calls: Area = {
+  tables: `
+    CREATE TABLE IF NOT EXISTS ringing_calls (
+      session TEXT PRIMARY KEY,
+      caller TEXT NOT NULL REFERENCES people ON DELETE CASCADE,
+      instance TEXT NOT NULL,
+      called TEXT NOT NULL REFERENCES people ON DELETE CASCADE,
+      expires INTEGER NOT NULL
+    ) STRICT;`,
+  expiring: ['ringing_calls'],
   open(server) {
+    const { sql, now } = server;
     const held = new Map<string, Call>();
+    const ringing = sql<{ session: string; caller: string; instance: string; called: string }>(
+      'SELECT session, caller, instance, called FROM ringing_calls WHERE expires > ?',
+    );
+    for (const { session, caller, instance, called } of ringing.all(now())) {
+      held.set(session, { session, caller: { key: caller, instance, since: now() }, called });
+    }
+    const stopRinging = (session: string) => sql('DELETE FROM ringing_calls WHERE session = ?').run(session);
 
     function find(session: string): Call | undefined {
       for (const [id, call] of held) {
@@ -53,6 +70,7 @@ export const calls: Area = {
     }
 
     function end(call: Call, reason?: string): void {
+      stopRinging(call.session);
       call.end = { time: server.now(), ...(reason !== undefined && { reason }) };
       server.instances.endCall(call.session);
     }
@@ -71,6 +89,7 @@ export const calls: Area = {
       if (call.end) return false;
       if (call.called === side.key && !call.answered) {
         call.answered = side;
+        stopRinging(call.session);
         tellRinging(call);
       }
       return holderOf(call, side.key)?.instance === side.instance;
@@ -93,6 +112,14 @@ export const calls: Area = {
           // Whoever calls anew has given the last attempt up.
           for (const [id, { caller, called }] of held) if (caller.key === key && called === peer) held.delete(id);
           held.set(session, { session, caller: side, called: peer });
+          sql('DELETE FROM ringing_calls WHERE caller = ? AND called = ?').run(key, peer);
+          sql('INSERT INTO ringing_calls (session, caller, instance, called, expires) VALUES (?, ?, ?, ?, ?)').run(
+            session,
+            key,
+            instance,
+            peer,
+            now() + UNANSWERED_MS,
+          );
           return OK;
         }),
 

@@ -317,6 +317,23 @@ test('a call that the server calls over was taken back, whichever of the two is 
   expect(logged(boris)).toBe('Пропущенный звонок');
 });
 
+test('a call rings on while the server is started anew, and can be answered', async () => {
+  await anna.hub.call(boris.key);
+  await phasesBecome('ringing', 'incoming');
+  await server.close();
+  await server.start();
+  for (const phone of [anna, boris]) {
+    const isOn = () => phone.hub.api!.nativeCallStatus(callOf(phone).session, other(phone).key);
+    await vi.waitFor(async () => expect(await isOn()).toEqual({ active: true }), DEADLINE_MS);
+    phone.hub.system!.check();
+    await phone.hub.poll();
+  }
+  await boris.hub.accept(anna.key);
+  await phasesBecome('connecting', 'connecting');
+  await anna.hub.hangup(boris.key);
+  await phasesBecome('ended', 'ended');
+});
+
 test('a call that nobody took back does not keep the next one from ringing', async () => {
   await anna.hub.call(boris.key);
   await phasesBecome('ringing', 'incoming');
