@@ -20,6 +20,8 @@ export type CallState = {
   togetherEnvelope?: TogetherEnvelopeRef;
   /** When the call was first connected; it stays for the rest of the session. */
   startedAt?: number;
+  /** When it was over, if this device has noticed that late. */
+  endedAt?: number;
   /** Why the call ended, as a Russian text. */
   reason?: string;
   endReason?: CallEndReason;

@@ -127,15 +127,15 @@ export class ConversationCalls {
     }
   }
 
-  /** Ends the call on this side alone. `reason` is for the user. */
-  finish(reason: string, endReason?: CallEndReason): void {
+  /** Ends the call on this side alone. `reason` is for the user; `endedAt` is for a call that was over before. */
+  finish(reason: string, endReason?: CallEndReason, endedAt?: number): void {
     const { hooks } = this.chat;
     this.disconnect();
     this.recoveringIce = false;
     this.togetherAdaptiveSession = undefined;
     this.pendingOffer = undefined;
     hooks.offer();
-    this.setCall({ ...this.call, phase: 'ended', reason, endReason });
+    this.setCall({ ...this.call, phase: 'ended', reason, endReason, endedAt });
     hooks.status(t('Соединение завершено · {0}', [t(reason)]));
   }
 

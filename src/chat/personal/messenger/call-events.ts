@@ -11,12 +11,14 @@ import {
 } from '@/calls/state/call-ends';
 import { busyCall, type CallState, hasBrokenOff, isStartCallFailure, liveCall } from '@/calls/state/call-state';
 import type { SessionDescription } from '@/model/calls/session-description';
+import { everyAwake } from '@/platform/device-sleep';
 import { callLine, isUnderWay } from './call-log';
 import type { Dialog } from './dialog';
 import type { Messenger } from './messenger';
 
 /** How a call ended here that the contact gave up: before this device could ring, or while it did. */
 const GIVEN_UP = [CALL_OVER, CALL_TAKEN_BACK];
+const KEPT_EVERY = 20_000;
 const MISSED_NOTICE = 'Пропущенный звонок: ';
 /** How a video call ends when all went well: nothing has to be said of it. */
 const ORDINARY_ENDS = [CALL_ENDED, CALL_ENDED_BY_PEER, CALL_DECLINED, CALL_ANSWERED_ELSEWHERE];
@@ -46,9 +48,20 @@ export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): voi
   if (isUnderWay(call) && (call.phase !== before.phase || call.background !== before.background)) {
     hub.saveLocal().catch(() => {});
   }
+  if (call.voice && call.phase === 'active' && before.phase !== 'active') followTalk(hub, dialog, call.session);
   // The server learns at once whether this device is busy.
   if (hub.activeReceptionSession() !== session) hub.heartbeatAt = 0;
   hub.emit();
+}
+
+/** Whoever is gone before a talk is over, or shuts the device in it, still finds in the list how long it was. */
+function followTalk(hub: Messenger, dialog: Dialog, session: string): void {
+  const end = everyAwake(KEPT_EVERY, asleepSince => {
+    if (hub.closed || dialog.call.session !== session || dialog.call.phase !== 'active') end();
+    else if (asleepSince === undefined) hub.saveLocal().catch(() => {});
+    // The contact has given up long ago.
+    else dialog.conversation.calls.finish(CALL_ENDED, undefined, asleepSince);
+  });
 }
 
 function endCall(hub: Messenger, dialog: Dialog, before: CallState, call: CallState): void {

@@ -54,18 +54,18 @@ function withinRoom(logs: readonly CallLogEntry[]): readonly CallLogEntry[] {
   return withinRoom(logs.filter((_, at) => at !== last));
 }
 
-/** What the list says of a call that ends now. */
+/** What the list says of a call that has ended, or ends now. */
 export function callLine({ contact }: Dialog, call: CallState): CallLogEntry {
-  const { session, video = false, incoming = false, startedAt, reason = CALL_ENDED } = call;
+  const { session, video = false, incoming = false, startedAt, endedAt = Date.now(), reason = CALL_ENDED } = call;
   return {
     id: session,
     peer: contact.publicKey,
     name: contact.name,
-    time: sharedTime(),
+    time: sharedTime(endedAt),
     incoming,
     video,
     reason,
-    duration: startedAt === undefined ? 0 : Math.max(0, Math.floor((Date.now() - startedAt) / 1000)),
+    duration: startedAt === undefined ? 0 : Math.max(0, Math.floor((endedAt - startedAt) / 1000)),
   };
 }
 

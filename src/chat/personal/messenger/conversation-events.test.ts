@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { badgeDeliveries } from '@/android/push/badge/delivered-list';
 import { type CallState, emptyCall } from '@/calls/state/call-state';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
@@ -7,6 +7,7 @@ import { LOCATION_TEXT, type SharedLocation } from '@/model/messages/live-locati
 import type { ChatMessage } from '@/model/messages/message-records';
 import { idOf } from '../conversation/conversation.fixture';
 import { createDialog } from './conversation-events';
+import { readLocalRecord } from './local-record';
 import { startedHub } from './messenger.fixture';
 
 beforeEach(() => resetDevice());
@@ -140,6 +141,24 @@ test('a call that has ended is listed, and the server hears of it', async () => 
   expect(hub.logs).toMatchObject([{ id: idOf(1), incoming: false, reason: 'Занято', duration: 0 }]);
   expect(releaseCall).toHaveBeenCalledExactlyOnceWith(idOf(1), hub.instance);
   expect(dialog.call.phase).toBe('ended');
+});
+
+test('a talk has its length when the page is gone before its end, and when the device falls asleep in it', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { hub, dialog } = await openDialog();
+  const startedAt = Date.now();
+  dialog.conversation.calls.setCall({ phase: 'active', session: idOf(1), voice: true, startedAt });
+  vi.advanceTimersByTime(70_000);
+  await hub.savedRecord.writes;
+  const { logs } = await readLocalRecord(hub.identity!);
+  expect(logs).toMatchObject([{ duration: 60, time: startedAt + 60_000, untold: 'ended' }]);
+  expect(dialog.call.phase).toBe('active');
+
+  vi.setSystemTime(Date.now() + 8 * 3_600_000);
+  vi.advanceTimersByTime(20_000);
+  expect(dialog.call.phase).toBe('ended');
+  expect(hub.logs).toMatchObject([{ duration: 60, time: startedAt + 60_000, reason: 'Звонок завершён' }]);
 });
 
 test('a chat that closes while the next call is prepared leaves the line of the last one as it is', async () => {
