@@ -42,6 +42,7 @@ export const CallRow = memo(function CallRow(props: CallRowProps) {
   const isReachable = useHub(hub => canCall(hub, call.peer));
   const { name, incoming, video } = call;
   const { label, minutes } = callHistorySummary(call.reason, call.duration);
+  const length = minutes && `${minutes}${t(' мин.').replace(' ', '\u00a0')}`;
   const isMissed = isMissedCall(call);
   const missedExample = useTutorialTarget('missed', props.isMissedExample);
   const isCallable = !!contact && isReachable && !isDisabled;
@@ -81,7 +82,7 @@ export const CallRow = memo(function CallRow(props: CallRowProps) {
             {name}
           </SectionText>
           <SectionText style={[looks.detail, isMissed && { color: colors.red }]}>
-            {t(label) + (minutes ? ` · ${minutes}${t(' мин.')}` : '')}
+            {length ? `${t(label)} · ${length}` : t(label)}
           </SectionText>
           <SectionText style={looks.detail}>{dateAndTime(call.time)}</SectionText>
         </Pressable>
