@@ -1,5 +1,7 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { isScreenStill, screenPasses, whenStill } from './still-screen';
+
+afterEach(() => void vi.useRealTimers());
 
 test('what waits for a still screen comes one by one, and not once it was called off', async () => {
   vi.useFakeTimers();
@@ -21,5 +23,17 @@ test('what waits for a still screen comes one by one, and not once it was called
   whenStill(() => drawn.push('next'));
   await vi.runAllTimersAsync();
   expect(drawn).toEqual(['first', 'last', 'next']);
-  vi.useRealTimers();
+});
+
+test('a device that draws so slowly that one timer has its turn between two frames is not at rest', async () => {
+  vi.useFakeTimers();
+  const draw = vi.fn();
+  for (let frame = 0; frame < 10; frame++) {
+    screenPasses();
+    whenStill(draw);
+    await vi.advanceTimersToNextTimerAsync();
+  }
+  expect(draw).not.toHaveBeenCalled();
+  await vi.runAllTimersAsync();
+  expect(draw).toHaveBeenCalled();
 });

@@ -1,21 +1,27 @@
 import { giveWay } from './pause';
 
-const REST_MS = 300;
+/** Several short rests, not a long one: a busy device goes through that without having told that its screen still moves. */
+const RESTS = 6;
+const REST_MS = 50;
 
-let passedAt = Number.NEGATIVE_INFINITY;
+let restsLeft = 0;
 
 /** To be called while what is on screen passes too fast to be looked at. */
 export function screenPasses(): void {
-  passedAt = performance.now();
+  if (isScreenStill()) setTimeout(countRest, REST_MS);
+  restsLeft = RESTS;
 }
 
-export const isScreenStill = () => performance.now() - passedAt >= REST_MS;
+function countRest(): void {
+  restsLeft--;
+  if (!isScreenStill()) setTimeout(countRest, REST_MS);
+}
+
+export const isScreenStill = () => restsLeft === 0;
 
 /** Waits until the screen can be looked at: mostly it can. For work that would make it stumble. */
 export async function stillScreen(): Promise<void> {
-  while (!isScreenStill()) {
-    await new Promise(resolve => setTimeout(resolve, passedAt + REST_MS - performance.now()));
-  }
+  while (!isScreenStill()) await new Promise(resolve => setTimeout(resolve, REST_MS));
 }
 
 const waiting = new Set<() => void>();
