@@ -2,12 +2,12 @@ import { expect } from 'vitest';
 import { idOf } from '@/basics/numbered-ids.fixture';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { browserTest } from './browser-test';
-import { press } from './buttons';
+import { button, press } from './buttons';
 import { message, messageField, write } from './chat-steps';
 import { drawnRows, restOfRows, watchDrawnRows } from './drawn-rows';
-import { fingerOf } from './finger';
+import { fingerOf, middleOf } from './finger';
 import { openChat } from './home-steps';
-import { choose, drawPhotos } from './picked-files';
+import { choose, drawPhotos, pick } from './picked-files';
 
 const said = (text: string, number = 1): ChatMessage => ({
   id: idOf(number),
@@ -181,4 +181,29 @@ browserTest('whoever chooses or answers a message keeps it before their eyes', a
   await anna.keyboard.type('Yes');
   await press(anna, 'Отправить');
   await message(anna, 'Yes').waitFor();
+});
+
+browserTest('a menu leaves the chat where it is, and not where a photo was looked at before', async ({ open }) => {
+  const lines = Array.from({ length: 40 }, (_, index) => said(`No. ${index + 1}!`, index + 1));
+  const anna = await open('Anna', { account: true, contacts: ['Boris'], histories: { Boris: lines } });
+  await openChat(anna, 'Boris');
+  await pick(anna, await drawPhotos(anna, 1));
+  await press(anna, 'Отправить (1)');
+  const photo = button(anna, 'Открыть фото');
+  await photo.getByLabel('photo-0.jpg').waitFor();
+  const finger = await fingerOf(anna);
+  await finger.tap(await middleOf(photo));
+  await press(anna, 'Закрыть просмотр');
+  const isFocused = () => anna.evaluate(() => document.activeElement?.ariaLabel);
+  await expect.poll(isFocused).toBe('Открыть фото');
+
+  await finger.swipe({ x: 200, y: 300 }, { x: 200, y: 800 });
+  const place = async () => (await message(anna, 'No. 30!').boundingBox())?.y;
+  await finger.press(await middleOf(message(anna, 'No. 30!')));
+  await button(anna, 'Ответить').waitFor();
+  await finger.lift();
+  const before = await place();
+  await anna.getByRole('button', { name: /❤️/ }).click();
+  await expect.poll(isFocused).toBe('Открыть фото');
+  expect(await place()).toBe(before);
 });

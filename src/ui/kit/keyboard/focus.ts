@@ -10,6 +10,12 @@ export function focusInto(_part: View | null): void {}
  */
 export function useFocusInside(_part: RefObject<View | null>, _isWanted = true): void {}
 
+/**
+ * Called when a window opens, which gives the focus back when it has left: in a browser what has it may be a photo that was
+ * looked at long ago, and the chat would go back there.
+ */
+export function returnFocusInPlace(): void {}
+
 /** Properties of a menu's box: the arrow keys go from item to item. */
 export const menuKeys: object | undefined = undefined;
 

@@ -3,6 +3,9 @@ import type { View } from 'react-native';
 
 const FOCUSABLE = 'a[href], button, input, select, textarea, [tabindex]:not([tabindex="-1"])';
 
+/** By itself, a browser scrolls to what gets the focus. */
+const IN_PLACE: FocusOptions = { preventScroll: true };
+
 const controls = (part: HTMLElement) => [...part.querySelectorAll<HTMLElement>(FOCUSABLE)];
 
 export function focusInto(part: View | null): void {
@@ -22,10 +25,16 @@ export function useFocusInside(part: RefObject<View | null>, isWanted = true): v
   useEffect(
     () => () => {
       const isLost = document.activeElement === document.body || document.activeElement === null;
-      if (isLost && before.current instanceof HTMLElement) before.current.focus();
+      if (isLost && before.current instanceof HTMLElement) before.current.focus(IN_PLACE);
     },
     [],
   );
+}
+
+export function returnFocusInPlace(): void {
+  const element = document.activeElement;
+  // The package asks the element itself.
+  if (element instanceof HTMLElement) element.focus = () => HTMLElement.prototype.focus.call(element, IN_PLACE);
 }
 
 const STEPS: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 };

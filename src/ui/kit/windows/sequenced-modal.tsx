@@ -10,6 +10,7 @@ import {
 import { Modal, StatusBar } from 'react-native';
 import { InsetsProvider, initialInsets } from '@/platform/window-frame';
 import { useReducedMotion } from '../../theme/reduced-motion';
+import { returnFocusInPlace } from '../keyboard/focus';
 import { useBackKey } from './back-key';
 import { coverChatWithMedia } from './chat-cover';
 import { covered } from './covered';
@@ -96,6 +97,7 @@ export function SequencedModal({
   useLayoutEffect(() => {
     wasOpen.current = isOpen;
     if (!isOpen) return;
+    returnFocusInPlace();
     ignoreClicksFromBefore();
     return ignoreClicksFromBefore;
   }, [isOpen]);
