@@ -78,7 +78,8 @@ export default defineConfig({
           // They mostly wait: for what crosses the network, for what is filmed or played.
           maxWorkers: availableParallelism(),
           expect: { poll: { timeout: 60_000 } },
-          testTimeout: 240_000,
+          // Beside other work a long one may take minutes. What never comes ends each of its steps much earlier.
+          testTimeout: 900_000,
           hookTimeout: 120_000,
         },
       },

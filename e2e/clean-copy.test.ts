@@ -262,6 +262,8 @@ browserTest('of a photo that somebody has sent to a common chat a covered copy i
   await openChat(clara, 'Anna');
   await pick(boris, await privatePhoto(boris));
   await boris.getByRole('button', { name: 'Отправить (1)' }).click();
+  // Until then it is still on its way.
+  await anna.getByRole('button', { name: 'Открыть фото' }).waitFor();
   await anna.getByRole('button', { name: 'Действия с фото' }).click();
   await anna.getByRole('button', { name: 'Переслать чистую копию' }).click();
   await coverPrivate(anna);

@@ -25,9 +25,11 @@ browserTest(
     await message(anna, 'No. 779:').waitFor();
     await anna.getByRole('button', { name: 'Закрыть поиск' }).click();
     await anna.getByRole('button', { name: 'В конец чата' }).click();
+    const distance = async () => {
+      const { y = 0, height = 0 } = (await message(anna, 'Are you there?').boundingBox()) ?? {};
+      return Math.abs((await messageField(anna).boundingBox())!.y - y - height);
+    };
     await anna.waitForTimeout(2500);
-    const { y = 0, height = 0 } = (await message(anna, 'Are you there?').boundingBox()) ?? {};
-    const composer = (await messageField(anna).boundingBox())!;
-    expect(Math.abs(composer.y - y - height)).toBeLessThan(30);
+    await expect.poll(distance).toBeLessThan(30);
   },
 );

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { ElementHandle, Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { button, press } from './buttons';
@@ -6,19 +6,25 @@ import { correspondents, openJointLetters } from './letter-steps';
 
 const openLetter = (page: Page) => page.getByTestId(/^social-letter-/).click();
 const opened = (page: Page) => page.getByTestId('together-opened');
-const countdown = (page: Page) => page.getByTestId('together-countdown');
+const WAITING = 'Ждём готовность близкого человека';
 
-/** When a letter was open on the screen, by the clock that all pages of a browser share. */
-const openingSeen = (page: Page) =>
+/**
+ * When it was first on the screen, by the clock that all pages of a browser share. The page itself looks, and also presses
+ * `button` in that moment: a busy machine would come too late.
+ */
+const firstSeen = (page: Page, id: 'together-countdown' | 'together-opened', button?: ElementHandle<HTMLElement>) =>
   page.evaluate(
-    () =>
+    ({ id, button }) =>
       new Promise<number>(resolve => {
-        const look = () => {
-          if (!document.querySelector('[data-testid=together-opened]')) return requestAnimationFrame(look);
+        const watcher = new MutationObserver(() => {
+          if (!document.querySelector(`[data-testid=${id}]`)) return;
+          watcher.disconnect();
+          button?.click();
           resolve(performance.timeOrigin + performance.now());
-        };
-        look();
+        });
+        watcher.observe(document, { childList: true, subtree: true });
       }),
+    { id, button },
   );
 
 /** What lies readable in the folder for a while. */
@@ -48,32 +54,40 @@ browserTest(
     await boris.reload();
     await openJointLetters(boris, 'peer');
     for (const page of pages) await openLetter(page);
-    const meet = async () => {
+    const agree = async () => {
       for (const page of pages) await press(page, 'Готов(а) открыть');
-      for (const page of pages) await countdown(page).waitFor();
+    };
+    const staysClosed = async () => {
+      await anna.getByText(WAITING).waitFor();
+      // Longer than it counts.
+      await anna.waitForTimeout(3500);
+      for (const page of pages) expect(await opened(page).count()).toBe(0);
     };
 
-    await meet();
-    await countdown(boris).getByText('1', { exact: true }).waitFor();
-    await press(boris, 'Позже');
-    await anna.getByText('Ждём готовность близкого человека').waitFor();
+    const later = (await button(boris, 'Позже').elementHandle()) as ElementHandle<HTMLElement>;
+    const left = firstSeen(boris, 'together-countdown', later);
+    await agree();
+    await left;
+    await staysClosed();
     await openLetter(boris);
     await press(anna, 'Отменить готовность');
 
-    await meet();
+    const counted = firstSeen(boris, 'together-countdown');
+    await agree();
+    await counted;
     await boris.reload();
     await openJointLetters(boris, 'peer');
     await openLetter(boris);
-    await anna.getByText('Ждём готовность близкого человека').waitFor();
-    await anna.waitForTimeout(1500);
-    for (const page of pages) expect(await opened(page).count()).toBe(0);
+    await staysClosed();
 
     await press(anna, 'Аудиозвонок');
     await press(boris, 'Принять звонок');
     for (const page of pages) await button(page, 'Выключить микрофон').waitFor();
-    const seen = pages.map(openingSeen);
-    await meet();
-    const [first, second] = await Promise.all(seen);
+    const counts = pages.map(page => firstSeen(page, 'together-countdown'));
+    const openings = pages.map(page => firstSeen(page, 'together-opened'));
+    await agree();
+    await Promise.all(counts);
+    const [first, second] = await Promise.all(openings);
     expect(Math.abs(first! - second!)).toBeLessThan(1000);
     for (const page of pages) {
       await page.getByText('Will you?').waitFor();

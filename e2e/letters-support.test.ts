@@ -85,8 +85,10 @@ browserTest(
     await button(boris, 'Добавить в избранное').click();
     await button(boris, 'Убрать из избранного').waitFor();
 
-    await button(anna, /^When it rains, Boris, Просмотрен/).click({ delay: 700 });
+    await button(anna, /^When it rains, Boris, Просмотрен/).hover();
+    await anna.mouse.down();
     await anna.getByText('Выбрано: 1').waitFor();
+    await anna.mouse.up();
     await button(anna, 'Удалить выбранные').click();
     await button(anna, 'Подтвердить удаление').click();
     await anna.getByText('Здесь пока нет конвертов').waitFor();

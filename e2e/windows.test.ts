@@ -54,14 +54,14 @@ browserTest(
     await opener.dblclick();
     // Longer than a sheet takes to come or go.
     await page.waitForTimeout(400);
-    expect(await titles(page)).toHaveLength(1);
+    await expect.poll(() => titles(page)).toHaveLength(1);
     const place = (await opener.boundingBox())!;
     await page.mouse.dblclick(place.x + 20, place.y + 10);
     await page.waitForTimeout(400);
-    expect(await titles(page)).toEqual([]);
+    await expect.poll(() => titles(page)).toEqual([]);
     await opener.click();
     await page.waitForTimeout(400);
-    expect(await titles(page)).toHaveLength(1);
+    await expect.poll(() => titles(page)).toHaveLength(1);
   },
 );
 

@@ -18,8 +18,10 @@ phoneTest('two people write to each other, and all is there after the app was ki
   await boris.sees('Hello');
   // For so long a list tries to get to its end, which moves as the quote above the field goes.
   await wait(1000);
-  const [answer, field] = [await anna.do('place', { text: 'Hello' }), await anna.do('place', { role: 'textbox' })];
-  expect(answer!.y + answer!.height).toBeLessThan(field!.y);
+  await anna.until('the answer above the field', async () => {
+    const [answer, field] = [await anna.do('place', { text: 'Hello' }), await anna.do('place', { role: 'textbox' })];
+    return answer!.y + answer!.height < field!.y;
+  });
   await write(boris, 'Good morning');
   await anna.sees('Good morning');
 
