@@ -3,7 +3,7 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, relative } from 'node:path';
 import { buildBrowserApp, buildPhoneApp, packTexts } from './browser-app';
 import { provideChromium } from './chromium';
 import { PlainFailure, runCommand } from './plain-failure';
@@ -17,6 +17,10 @@ const MAIN_WAYS = [
 ].map(name => `e2e/${name}.test.ts`);
 
 type Count = { passed: number; failed: number };
+type Result = Count & {
+  output: string /** Tests that passed only when they were tried again, and why. */;
+  retried?: string[];
+};
 
 await runCommand(async () => {
   const [extent, ...rest] = process.argv.slice(2);
@@ -44,15 +48,16 @@ await runCommand(async () => {
   process.exitCode = sum('failed') ? 1 : 0;
 });
 
-async function report(name: string, run: () => Promise<Count & { output: string }>): Promise<Count> {
+async function report(name: string, run: () => Promise<Result>): Promise<Count> {
   const start = performance.now();
-  const result = await run().catch(error => {
+  const result = await run().catch((error): Result => {
     if (error instanceof PlainFailure) return { passed: 0, failed: 1, output: error.message };
     throw error;
   });
   const seconds = ((performance.now() - start) / 1000).toFixed(1);
   if (result.failed) console.log(`\n${result.output.trim()}\n`);
   console.log(`${result.failed ? '✗' : '✓'} ${name}, ${seconds} s`);
+  for (const test of result.retried ?? []) console.log(`  needed another try: ${test}`);
   return result;
 }
 
@@ -80,9 +85,9 @@ async function vitest(projects: string[], files: string[] = []) {
       ],
       { NO_COLOR: '1', FORCE_COLOR: undefined },
     );
-    const { passed, failed } = readCounts(file);
+    const { passed, failed, retried } = readResults(file);
     // A file that can't be loaded, or an error outside any test, fails the run without a failed test.
-    return { passed, failed: ok ? failed : Math.max(failed, 1), output };
+    return { passed, failed: ok ? failed : Math.max(failed, 1), retried, output };
   } finally {
     rmSync(folder, { recursive: true });
   }
@@ -101,10 +106,22 @@ function moduleCache(): string {
   return join(caches, digest);
 }
 
-function readCounts(file: string): Count {
+type TestFile = {
+  name: string;
+  assertionResults: { title: string; status: string; failureMessages: string[] }[];
+};
+
+function readResults(file: string): Omit<Result, 'output'> {
   try {
-    const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(file, 'utf8'));
-    return { passed: numPassedTests, failed: numFailedTests };
+    const { numPassedTests, numFailedTests, testResults } = JSON.parse(readFileSync(file, 'utf8'));
+    const retried = (testResults as TestFile[]).flatMap(({ name, assertionResults }) =>
+      assertionResults
+        .filter(({ status, failureMessages }) => status === 'passed' && failureMessages.length)
+        .map(
+          ({ title, failureMessages }) => `${relative(PROJECT, name)}, ${title}: ${failureMessages[0]!.split('\n')[0]}`,
+        ),
+    );
+    return { passed: numPassedTests, failed: numFailedTests, retried };
   } catch {
     return { passed: 0, failed: 1 };
   }
