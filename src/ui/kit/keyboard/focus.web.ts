@@ -1,5 +1,5 @@
 import { type FocusEvent, type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
-import type { View } from 'react-native';
+import { UIManager, type View } from 'react-native';
 
 const FOCUSABLE = 'a[href], button, input, select, textarea, [tabindex]:not([tabindex="-1"])';
 
@@ -31,10 +31,15 @@ export function useFocusInside(part: RefObject<View | null>, isWanted = true): v
   );
 }
 
+function focusInPlace(element: HTMLElement): void {
+  // What isn't a control takes the focus only so.
+  if (element.tabIndex < 0) element.tabIndex = -1;
+  element.focus(IN_PLACE);
+}
+
 export function returnFocusInPlace(): void {
-  const element = document.activeElement;
-  // The package asks the element itself.
-  if (element instanceof HTMLElement) element.focus = () => HTMLElement.prototype.focus.call(element, IN_PLACE);
+  // The package's windows do it with this.
+  Object.assign(UIManager, { focus: focusInPlace });
 }
 
 const STEPS: Readonly<Record<string, number>> = { ArrowDown: 1, ArrowUp: -1 };
