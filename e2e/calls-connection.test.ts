@@ -71,7 +71,7 @@ async function call({ anna, boris, said }: Line, isVideo = false): Promise<void>
 }
 
 const told = <Name extends keyof typeof side.told>(page: Page, name: Name) =>
-  expect.poll(() => page.evaluate(name => side.told[name], name), { timeout: 30_000 });
+  expect.poll(() => page.evaluate(name => side.told[name], name));
 
 browserTest('two people hear and see each other, unless one of them wants otherwise', async stage => {
   const line = await connectPages(stage);

@@ -167,7 +167,7 @@ browserTest('whoever chooses or answers a message keeps it before their eyes', a
   // The photos unfold below it.
   await anna.getByText('Выбрано: 1').waitFor();
   await anna.waitForTimeout(300);
-  expect(Math.abs((await place('No. 40!')) - chosen)).toBeLessThan(10);
+  await expect.poll(async () => Math.abs((await place('No. 40!')) - chosen)).toBeLessThan(10);
   await press(anna, 'Отменить выбор');
   await expect.poll(() => place('No. 40!')).toBe(chosen);
 
@@ -177,7 +177,7 @@ browserTest('whoever chooses or answers a message keeps it before their eyes', a
   await press(anna, 'Ответить');
   await messageField(anna).click();
   await anna.waitForTimeout(300);
-  expect(await place('No. 20!')).toBeGreaterThan(0);
+  await expect.poll(() => place('No. 20!')).toBeGreaterThan(0);
   await anna.keyboard.type('Yes');
   await press(anna, 'Отправить');
   await message(anna, 'Yes').waitFor();

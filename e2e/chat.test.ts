@@ -58,7 +58,7 @@ browserTest('two people talk', async ({ open }) => {
   await anna.getByRole('button', { name: 'Смайлики', expanded: true }).waitFor();
   // The newest message stays in sight above it.
   await anna.waitForTimeout(300);
-  expect(await anna.getByRole('button', { name: 'В конец чата' }).count()).toBe(0);
+  await expect.poll(() => anna.getByRole('button', { name: 'В конец чата' }).count()).toBe(0);
   await anna.goBack();
   await anna.getByText('Смайлики').waitFor({ state: 'detached' });
   expect(await messageField(anna).isVisible()).toBe(true);

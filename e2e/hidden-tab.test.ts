@@ -10,11 +10,10 @@ import { openPhones } from './received-media';
 
 declare const lock: typeof import('@/platform/secrets');
 
-const showsNotices = (page: Page, ...notices: string[]) =>
-  expect.poll(() => drawer(page), { timeout: 20_000 }).toEqual(notices);
+const showsNotices = (page: Page, ...notices: string[]) => expect.poll(() => drawer(page)).toEqual(notices);
 /** What the tab counts; in an installed app the icon does. */
 const counts = (page: Page, count: number) =>
-  expect.poll(async () => Number(/^\((\d+)\) /.exec(await page.title())?.[1] ?? 0), { timeout: 20_000 }).toBe(count);
+  expect.poll(async () => Number(/^\((\d+)\) /.exec(await page.title())?.[1] ?? 0)).toBe(count);
 
 noticeTest('a hidden tab announces messages and calls, and a click leads to them', async stage => {
   const [anna, boris] = await openPhones(stage, 'Anna', 'Boris');

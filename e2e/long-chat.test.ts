@@ -59,7 +59,7 @@ browserTest(
       });
       return message(anna, 'No. 1:').count();
     };
-    await expect.poll(goUp, { timeout: 20_000 }).toBe(1);
+    await expect.poll(goUp).toBe(1);
 
     // What was found is held in its place until its reader goes on, also with the Tab key.
     await anna.getByRole('button', { name: 'Поиск в переписке' }).click();
@@ -70,7 +70,7 @@ browserTest(
     await anna.getByRole('button', { name: 'Закрыть поиск' }).click();
     await anna.waitForTimeout(1000);
     // It is no longer even drawn.
-    expect(await found.count()).toBe(0);
+    await expect.poll(() => found.count()).toBe(0);
   },
 );
 

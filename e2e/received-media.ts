@@ -66,8 +66,8 @@ async function receives(page: Page, kind: 'audio' | 'video'): Promise<boolean> {
   }, kind);
 }
 
-export const hears = (page: Page) => expect.poll(() => receives(page, 'audio'), { timeout: 30_000 });
-export const sees = (page: Page) => expect.poll(() => receives(page, 'video'), { timeout: 30_000 });
+export const hears = (page: Page) => expect.poll(() => receives(page, 'audio'));
+export const sees = (page: Page) => expect.poll(() => receives(page, 'video'));
 
 /** The most that the page's own voice may take, in bit/s. */
 export const voiceLimit = (page: Page) =>
