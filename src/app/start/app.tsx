@@ -11,7 +11,6 @@ import { useNativeBackgroundTap } from '@/ui/kit/windows/background-tap';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { Entrance } from './entrance';
-import { useStoredLook } from './stored-look';
 
 // A process that started on a locked phone could not read the stored invitation.
 captureInvitationLink();
@@ -28,7 +27,6 @@ export function App() {
 function Frame() {
   const language = useLanguage();
   const theme = useThemePreference();
-  const isLanguageReady = useStoredLook();
   const insets = useInsets();
   const tap = useNativeBackgroundTap();
   useEffect(() => describePage(language, brandName(language)), [language]);
@@ -37,7 +35,7 @@ function Frame() {
     <PlainView style={[styles.window, edges, { backgroundColor: colors.header }]}>
       <StatusBar barStyle={theme === 'dark' || theme === 'blue-accent' ? 'light-content' : 'dark-content'} />
       <View style={[styles.frame, { backgroundColor: colors.background }]} {...tap}>
-        <Entrance isLanguageReady={isLanguageReady} />
+        <Entrance />
       </View>
     </PlainView>
   );

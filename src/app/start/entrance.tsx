@@ -15,6 +15,7 @@ import { Waiting } from '@/ui/kit/pages/waiting';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { isInstallLink } from './install-link';
 import { isSomebodyNew } from './somebody-new';
+import { useStoredLook } from './stored-look';
 
 /** By then the start menu has been painted. */
 const AFTER_PAINT_MS = 50;
@@ -33,7 +34,8 @@ async function loadWholeApp() {
  * Leads into the whole app, whose code a browser fetches on its own. Somebody new doesn't wait for it: they see the start
  * menu at once, and the rest comes while they read.
  */
-export function Entrance({ isLanguageReady }: { isLanguageReady: boolean }) {
+export function Entrance() {
+  const isLanguageReady = useStoredLook();
   const [place, setPlace] = useState<'unknown' | 'menu' | 'install' | 'app' | 'unreachable'>('unknown');
   const enter = useCallback((first: 'install' | 'app' = 'app') => {
     // Whoever has gone back to the menu meanwhile stays there.

@@ -13,10 +13,12 @@ import { provideAdminPanel } from '@/screens/settings/hub/admin-link';
 import { provideHelp } from '@/screens/settings/hub/help-page';
 import { provideFeatureLooks } from '@/screens/settings/look/theme-preferences';
 import { AndroidSigningUpdateProvider } from '@/screens/settings/update/update-provider';
+import { provideButtonSound } from '@/ui/kit/controls/button';
 import { Waiting } from '@/ui/kit/pages/waiting';
 import { provideContactPictures } from '@/ui/kit/people/contact-pictures';
 import { provideTutorialSurface } from '@/ui/kit/windows/native-sheet';
 import { provideCallOverlay } from '@/ui/kit/windows/sequenced-modal';
+import { buttonSound } from '@/ui/sounds/alerts';
 import { callOverlay } from '../calls/call-overlay';
 import { EntryGate } from '../entry-lock/entry-gate';
 import { LockableWindow } from '../entry-lock/lockable-window';
@@ -32,6 +34,7 @@ import { SingleTabGate } from './single-tab-gate';
 
 // A browser has not done it before.
 provideServices();
+provideButtonSound(() => buttonSound());
 provideCallOverlay(callOverlay);
 provideTutorialSurface(TutorialSurface);
 provideChatTools(chatTools);

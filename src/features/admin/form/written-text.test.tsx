@@ -1,9 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
 import { WrittenText } from './written-text';
-
-vi.mock('@/ui/sounds/alerts', () => ({ buttonSound: vi.fn() }));
 
 test('nobody hides what stands below with a thousand lines, and all of them can be read', () => {
   applyLanguage('ru');

@@ -8,7 +8,6 @@ import { pressAlertButton } from '@/platform/alert-dialog.memory';
 import { openedCalendars } from '@/platform/date-picker.memory';
 import { AdminTogether } from './ideas';
 
-vi.mock('@/ui/sounds/alerts', () => ({ buttonSound: vi.fn() }));
 const picking = vi.hoisted(() => ({ finish: (_picture: string) => {} }));
 vi.mock('./idea-picture', () => ({
   pickIdeaPicture: () =>

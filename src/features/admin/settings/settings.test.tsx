@@ -12,7 +12,6 @@ import { EmailSenderSettings } from './email-sender';
 import { MediaSettings } from './media-settings';
 import { AdminQualityLimitsEditor } from './quality-limits-store';
 
-vi.mock('@/ui/sounds/alerts', () => ({ buttonSound: vi.fn() }));
 beforeEach(() => applyLanguage('ru'));
 afterEach(cleanup);
 

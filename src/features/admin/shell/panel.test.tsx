@@ -5,7 +5,6 @@ import { AdminPanel } from '../admin-panel';
 import { panelAddress } from './models';
 
 const server = { isThere: false, admin: false, closed: 0 };
-vi.mock('@/ui/sounds/alerts', () => ({ buttonSound: vi.fn() }));
 vi.mock('@/net/api/access/access-client', () => ({
   loadAccess: async () => (server.isThere ? { url: 'https://rivu.test' } : undefined),
   accessClient: async () => ({

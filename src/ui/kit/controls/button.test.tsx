@@ -1,31 +1,28 @@
 import { act, cleanup, fireEvent, render } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
-import { buttonSound } from '../../sounds/alerts';
 import { saveThemePreference } from '../../theme/theme-preference';
 import { Page } from '../pages/page';
 import { uiSize } from '../text/ui-scale';
-import { Button } from './button';
-
-vi.mock('../../sounds/alerts', () => ({ buttonSound: vi.fn() }));
+import { Button, provideButtonSound } from './button';
 
 afterEach(async () => {
   cleanup();
-  vi.clearAllMocks();
   await act(() => saveThemePreference('gray-blue'));
 });
 
 test('a press clicks and acts, a disabled button does neither', () => {
-  const press = vi.fn();
+  const [press, click] = [vi.fn(), vi.fn()];
+  provideButtonSound(click);
   const { getByRole, rerender } = render(<Button onPress={press}>Go</Button>);
   fireEvent.click(getByRole('button', { name: 'Go' }));
-  expect([press.mock.calls.length, vi.mocked(buttonSound).mock.calls.length]).toEqual([1, 1]);
+  expect([press.mock.calls.length, click.mock.calls.length]).toEqual([1, 1]);
   rerender(
     <Button onPress={press} disabled>
       Go
     </Button>,
   );
   fireEvent.click(getByRole('button'));
-  expect([press.mock.calls.length, vi.mocked(buttonSound).mock.calls.length]).toEqual([1, 1]);
+  expect([press.mock.calls.length, click.mock.calls.length]).toEqual([1, 1]);
 });
 
 test('a button follows the theme at once', async () => {

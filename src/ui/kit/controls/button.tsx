@@ -1,6 +1,5 @@
 import { createContext, memo, type ReactNode, useContext } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { buttonSound } from '../../sounds/alerts';
 import { useThemePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
 import { useSteadyHandler } from '../hooks/steady-handler';
@@ -35,10 +34,17 @@ const LOW_HEIGHT = uiSize(36);
 const TOUCH_HEIGHT = 44;
 const lowReach = Math.max(0, (TOUCH_HEIGHT - LOW_HEIGHT) / 2);
 
+let click = () => {};
+
+/** Called at each press. The first page comes without sounds: the whole app brings them. */
+export function provideButtonSound(sound: () => void): void {
+  click = sound;
+}
+
 /** The button of all pages, with its click. */
 export function Button({ onPress, ...look }: ButtonProps) {
   const press = useSteadyHandler(() => {
-    buttonSound();
+    click();
     onPress();
   });
   return <DrawnButton {...look} onPress={press} />;

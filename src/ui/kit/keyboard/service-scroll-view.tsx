@@ -7,11 +7,12 @@ import {
   useRef,
   useState,
 } from 'react';
-import { ScrollView, TextInput, type View } from 'react-native';
+import { ScrollView, type View } from 'react-native';
 import { within } from '@/basics/within';
 import { keyboard } from '@/platform/keyboard';
 import { placeOf } from '@/platform/view-place';
 import { watchWindowSize } from '@/platform/window-size';
+import { AppTextInput } from '../text/app-text-input';
 import { createLatestFrame } from './latest-frame';
 
 const MARGIN = 12;
@@ -162,7 +163,7 @@ function contentOf(scroll: ScrollView | null): HostView | null {
 
 /** Text fields in a browser know only the older name. */
 function focusedField(): View | null {
-  const fields = TextInput.State as { currentlyFocusedInput?(): unknown; currentlyFocusedField(): unknown };
+  const fields = AppTextInput.State as { currentlyFocusedInput?(): unknown; currentlyFocusedField(): unknown };
   return (
     fields.currentlyFocusedInput ? fields.currentlyFocusedInput() : fields.currentlyFocusedField()
   ) as View | null;

@@ -22,7 +22,6 @@ vi.mock('react-native', async load => {
   };
   return { ...native, View: counted('View'), Text: counted('Text'), Pressable: counted('Pressable') };
 });
-vi.mock('../../sounds/alerts', () => ({ buttonSound: vi.fn() }));
 
 afterEach(async () => {
   cleanup();

@@ -1,14 +1,12 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { type ReactNode, useState } from 'react';
 import { Text, TextInput } from 'react-native';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
 import { InsetsProvider } from '@/platform/window-frame';
 import { NativeSheet, type NativeSheetProps } from './native-sheet';
 import { TogetherToolModal, TogetherToolsPortal } from './tool-host';
 import { TogetherToolSheet, TogetherToolsHostSheet } from './tool-sheet';
-
-vi.mock('../../sounds/alerts', () => ({ buttonSound: vi.fn() }));
 
 beforeEach(() => applyLanguage('ru'));
 afterEach(cleanup);
