@@ -396,7 +396,7 @@ it('what one person makes fills neither the screen nor the lists of others', asy
   expect(items.at(-1)).toMatchObject({ title: 'ylimaF yours', peerName: 'areV' });
 });
 
-it('a text stays for whoever is away for over a month, and not for those who have it', async () => {
+it('a text stays for whoever is away for over a month or joins only then, and not for those who have it', async () => {
   let time = Date.now();
   vi.useFakeTimers({ toFake: ['setInterval'] });
   const swept = await startServer({ development: true, now: () => time, log: () => {} });
@@ -405,11 +405,17 @@ it('a text stays for whoever is away for over a month, and not for those who hav
   await Promise.all([connect(organiser, reader), connect(organiser, away)]);
   const groupId = await newGroup(organiser, [reader, away]);
   await sendToGroup(organiser, groupId, 'Birthday of Dora');
+  const other = await newGroup(organiser, [reader]);
+  await changeGroup(organiser, other, 'members/add', { members: [away.key] });
+  await sendToGroup(organiser, other, 'Welcome');
+  await reader.post('/api/groups/history/ack', { items: await inboxOf(reader) });
   for (let day = 0; day < 33; day++) {
     time += 86_400_000;
     vi.advanceTimersByTime(60_000);
   }
   expect(await textsIn(away, await inboxOf(away))).toEqual(['Birthday of Dora']);
+  await join(away, other);
+  expect(await textsIn(away, (await history(away, other)).items)).toEqual(['Welcome']);
   await away.post('/api/groups/history/ack', { items: await inboxOf(away) });
   time += 30 * 86_400_000;
   expect((await history(away, groupId)).items).toEqual([]);

@@ -147,15 +147,16 @@ const SOON_MS = 7 * 86_400_000;
 const LONGEST_WAIT_MS = 365 * 86_400_000;
 
 /**
- * A text stays as long as a member still waits for it, for a year at most: plans that went on without them begin with one.
- * Files take too much room for that.
+ * A text stays as long as a member still waits for it, or it waits for somebody who is invited, for a year at most: plans that
+ * went on without them begin with one. Files take too much room for that.
  */
 export function keepWaitingTexts({ sql, now }: Server): void {
   sql(
     `UPDATE group_messages SET expires = expires + ${SOON_MS}
      WHERE expires <= @now + ${SOON_MS} AND created_at > @now - ${LONGEST_WAIT_MS} AND kind = 'text'
        AND EXISTS (SELECT 1 FROM group_rows JOIN group_members USING (membership)
-         WHERE message = group_messages.message AND group_rows.state = ${WAITING} AND group_members.state = 'active')`,
+         WHERE message = group_messages.message AND group_rows.state = ${WAITING}
+           AND group_members.state IN ('active', 'invited'))`,
   ).run({ now: now() });
 }
 
