@@ -3,8 +3,11 @@ import { appState } from '@/platform/app-state';
 import { network } from '@/platform/network-state';
 import { steadyTimers } from '@/platform/steady-timers';
 
-/** A server that is away is asked for a sign of life after so long: while somebody looks, and else. */
-const PAUSE_MS = { seen: 2000, unseen: 7000 };
+/**
+ * The server is asked for a sign of life after so long: first when a page shows what it lacks, and so waits for it; then again and
+ * again, while somebody looks, and else.
+ */
+const PAUSE_MS = { first: 500, seen: 2000, unseen: 7000 };
 
 const returns = createListeners();
 let isAway = false;
@@ -44,16 +47,16 @@ export function noteAnswer(): void {
 export async function seekServer(ask: () => Promise<unknown>): Promise<void> {
   if (isSought) return;
   isSought = true;
-  let isThere = await hasAnswer(ask);
-  while (!isThere) {
+  await pause(PAUSE_MS.first);
+  while (returns.size > 0 && !(await hasAnswer(ask))) {
     isAway = true;
-    const pause = PAUSE_MS[appState.current === 'active' ? 'seen' : 'unseen'];
-    await new Promise<void>(resolve => void steadyTimers.after(pause, resolve));
-    isThere = returns.size === 0 || (await hasAnswer(ask));
+    await pause(PAUSE_MS[appState.current === 'active' ? 'seen' : 'unseen']);
   }
   isSought = false;
   noteAnswer();
 }
+
+const pause = (milliseconds: number) => new Promise<void>(resolve => void steadyTimers.after(milliseconds, resolve));
 
 const hasAnswer = (ask: () => Promise<unknown>) =>
   ask().then(
