@@ -6,7 +6,7 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import type { Messenger } from '../messenger/messenger';
 import { parsePage } from './presence-pages';
 import { type ReceptionSnapshot, ReceptionSuperseded, requireReception } from './reception-snapshot';
-import { setServer } from './server-state';
+import { goOnAfterOutage, setServer } from './server-state';
 import { traced } from './traced-step';
 
 export const presenceOperations = {
@@ -43,6 +43,8 @@ export const presenceOperations = {
     this.presenceLease = page !== undefined;
     this.heartbeatAt = Date.now();
     const isNews = setServer(this, 'online');
+    // Single requests may have been cut off although the server was there all the time.
+    if (isNews) goOnAfterOutage(this);
     retryCutOffJobs();
     if (this.presencePages.takeFirstPage(page) || isNews) this.emit();
     this.profileMetadata.announceProfileMetadata();
