@@ -214,7 +214,7 @@ it('nothing waits for ever for a device that nobody uses any more, but the last 
   expect(await phone.look()).toEqual([first]);
   pass(2);
   await tab.look();
-  disk.free = 0;
+  disk.free = 2 ** 29;
   pass(0);
   disk.free = 2 ** 40;
   expect(await phone.look()).toEqual([]);
