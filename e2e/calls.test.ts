@@ -120,6 +120,22 @@ browserTest('two people see each other as long as they want to, and look', async
   await button(boris, 'Завершить разговор').waitFor({ state: 'detached' });
 });
 
+browserTest(
+  'whoever allows no camera takes a video call without it, and both read why',
+  async stage => {
+    const [anna, boris] = await openPhones(stage, 'Anna', 'Boris');
+    await boris.context().clearPermissions();
+    await boris.context().grantPermissions(['microphone']);
+    await call(anna, 'Boris', boris, true);
+    await shows(anna, 'Камера собеседника приостановлена');
+    await shows(boris, 'Разрешите доступ к камере в настройках устройства.');
+    await sees(boris).toBe(true);
+    await hears(anna).toBe(true);
+  },
+  // The light one lets every page use a camera.
+  { browser: 'whole' },
+);
+
 browserTest('whom the server lets choose chooses how good calls are, and finds out what is possible', async stage => {
   const [anna, boris] = await openPhones(stage, 'Anna', 'Boris');
   await stage.dedicate('Anna');
