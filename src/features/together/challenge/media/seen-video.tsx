@@ -1,15 +1,24 @@
 import { type ComponentProps, useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { t } from '@/core/i18n/language';
+import { useLanguage } from '@/core/i18n/use-language';
 import { placeOf } from '@/platform/view-place';
 import { windowSize } from '@/platform/window-size';
 import { NativeVideo } from '@/screens/media/video/native-video';
+import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { SectionText } from '@/ui/kit/text/section-text';
 
 const INTERVAL_MS = 400;
 const LEAST_SHARE = 0.25;
 
-/** Fills its container with a video that has a player only while a quarter of it is on screen: who scrolls it away stops it. */
+/**
+ * Fills its container with a video that has a player only while a quarter of it is on screen: who scrolls it away stops it. It
+ * says why it doesn't play beside a call.
+ */
 export function SeenVideo(props: ComponentProps<typeof NativeVideo>) {
+  useLanguage();
+  const isCalling = useCallBusy();
   const frame = useRef<View>(null);
   const [isSeen, setSeen] = useState(false);
   const stop = useSteadyHandler(() => props.onDeactivate?.());
@@ -33,6 +42,11 @@ export function SeenVideo(props: ComponentProps<typeof NativeVideo>) {
   return (
     <View ref={frame} style={StyleSheet.absoluteFill}>
       {isSeen && <NativeVideo {...props} />}
+      {isCalling && (
+        <SectionText accessibilityRole="alert" style={styles.notice}>
+          {t('Видео можно посмотреть после звонка.')}
+        </SectionText>
+      )}
     </View>
   );
 }
@@ -44,3 +58,19 @@ async function isOnScreen(view: View): Promise<boolean> {
   const down = Math.min(y + height, window.height) - Math.max(y, 0);
   return across > 0 && down > 0 && across * down >= LEAST_SHARE * width * height;
 }
+
+const styles = StyleSheet.create({
+  notice: {
+    position: 'absolute',
+    // Below the button in the middle, and above the controls.
+    top: '62%',
+    left: 0,
+    right: 0,
+    padding: 8,
+    fontSize: 14,
+    textAlign: 'center',
+    color: '#ffffff',
+    backgroundColor: '#000000a6',
+    pointerEvents: 'none',
+  },
+});
