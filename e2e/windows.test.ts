@@ -44,6 +44,16 @@ browserTest('the focus goes into each window and back, and Escape closes the las
   expect(await focused(page)).toBe(await items.nth(1).textContent());
   await page.keyboard.press('Escape');
   await page.waitForFunction(() => document.activeElement?.textContent === 'Menu');
+
+  // Whoever draws in a window with the mouse would lose the line to a page that takes the focus.
+  await button(page, 'Tool 1').evaluate((opener: HTMLElement) => {
+    (document.activeElement as HTMLElement).blur();
+    opener.click();
+  });
+  await isInside('Tool 1');
+  await page.keyboard.press('Escape');
+  await expect.poll(() => titles(page)).toEqual([]);
+  expect(await page.evaluate(() => document.body.hasAttribute('tabindex'))).toBe(false);
 });
 
 browserTest(

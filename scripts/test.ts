@@ -18,7 +18,8 @@ const MAIN_WAYS = [
 
 type Count = { passed: number; failed: number };
 type Result = Count & {
-  output: string /** Tests that passed only when they were tried again, and why. */;
+  output: string;
+  /** Tests that passed only when they were tried again, and why. */
   retried?: string[];
 };
 

@@ -32,7 +32,9 @@ export function useFocusInside(part: RefObject<View | null>, isWanted = true): v
 }
 
 function focusInPlace(element: HTMLElement): void {
-  // What isn't a control takes the focus only so.
+  // Nothing had it. A page that can take it does so at each press beside a control, which ends what is drawn there.
+  if (element === document.body) return;
+  // What isn't a control takes it only so.
   if (element.tabIndex < 0) element.tabIndex = -1;
   element.focus(IN_PLACE);
 }
