@@ -6,7 +6,7 @@ import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { keptSettingsKey } from '@/core/crypto/profile/stored-keys';
 import { parseSettings } from '@/core/formats/account-settings';
 import { loadPairStates, pairState } from '@/core/storage/history/pair-state';
-import { changeContacts } from '@/model/contacts/contact-list';
+import { changeContacts, lastingContacts } from '@/model/contacts/contact-list';
 import { type Contact, checkContacts } from '@/model/contacts/contact-record';
 import { joinContacts } from '@/model/contacts/joined-contacts';
 import { loadOwnProfilePhoto } from '@/model/contacts/own-profile/photo';
@@ -54,8 +54,9 @@ export async function joinArrivedCopy(): Promise<void> {
     const state = pairState(identity.publicKey, publicKey);
     return state?.active === true && state.epoch !== pairEpoch;
   };
+  const there = lastingContacts(identity, arrived.contacts);
   await changeContacts(identity, contacts => {
-    const joined = joinContacts(contacts, arrived.contacts, copies, isMetAnew);
+    const joined = joinContacts(lastingContacts(identity, contacts), there, copies, isMetAnew);
     return JSON.stringify(joined) === JSON.stringify(contacts) ? contacts : joined;
   });
 

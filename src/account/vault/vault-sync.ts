@@ -60,10 +60,10 @@ async function upload(signal: AbortSignal | undefined): Promise<number | undefin
   const identity = await getIdentity();
   const before = await readAccount();
   if (isStopped() || !isSameSignIn(before, record)) return undefined;
-  const copies = await readCommonCopies(identity);
+  const held = await readCommonCopies(identity);
+  const copies = record.pending ? held : [held[0] ?? [], vault.contacts];
   // Stored again, the same upload would be sealed anew, and a backup that is being made would take that for a change.
   if (!record.pending) {
-    copies.push(vault.contacts);
     await storeCommonCopies(copies, identity);
     await storeAccount({ ...record, pending }, identity);
   }
@@ -82,6 +82,9 @@ async function upload(signal: AbortSignal | undefined): Promise<number | undefin
   if (!isSameSignIn(await readAccount(), record) || isStopped()) return undefined;
   const { pending: _, ...settled } = record;
   if (newer) {
+    // What the server has refused, the two devices never had in common.
+    const isRefused = !record.pending || revision === pending.revision + 1;
+    if (isRefused) await storeCommonCopies(copies.slice(0, 1), identity);
     await storeAccount({ ...settled, ...newer.record }, identity);
     return upload(signal);
   }

@@ -166,7 +166,10 @@ test('what the user sets about a contact changes nothing else', async () => {
   const known = person('a', { name: 'Anna', nameIsCustom: false, ...published });
   await storeContacts(me, [known]);
   await changeContact(key, { phone: '+7 900', birthday: '1990-03-12' });
-  expect(await listContacts()).toEqual([{ ...known, phone: '+7 900', birthday: '1990-03-12' }]);
+  const typed = { phone: '+7 900', birthday: '1990-03-12' };
+  expect(await listContacts()).toEqual([
+    { ...known, ...typed, phoneAt: expect.any(Number), birthdayAt: expect.any(Number) },
+  ]);
   await changeContact(key, { name: 'Mum', photo: photo('mine') }, me.publicKey);
   expect(await listContacts()).toMatchObject([
     { name: 'Mum', nameIsCustom: true, photo: photo('mine'), photoIsCustom: true, profilePhoto: photo('her') },

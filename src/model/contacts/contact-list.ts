@@ -1,4 +1,5 @@
 import { createSerialQueue } from '@/basics/serial-queue';
+import { sharedTime } from '@/basics/shared-time';
 import { type Identity, validatePublicKey } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocalSerialized } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
@@ -17,6 +18,8 @@ import {
   hasValidDetails,
   INVALID_CONTACT,
   isContactName,
+  TYPED_DETAILS,
+  type TypingTimes,
   validBirthday,
 } from './contact-record';
 import { updatedContact } from './contact-update';
@@ -117,10 +120,15 @@ export async function listContacts(): Promise<Contact[]> {
 /** All but those of ended pairings: also whom another phone has met anew, and of whom the server has yet to tell here. */
 export async function listLastingContacts(): Promise<Contact[]> {
   const identity = await getIdentity();
-  const contacts = await readContacts(identity);
+  return lastingContacts(identity, await readContacts(identity));
+}
+
+/** What `listLastingContacts` gives of a list. */
+export function lastingContacts({ publicKey: owner }: Identity, contacts: readonly Contact[]): Contact[] {
   return contacts.filter(({ publicKey, pairEpoch }) => {
-    const pair = pairState(identity.publicKey, publicKey);
-    return !pair || pair.active || pair.epoch !== pairEpoch;
+    const pair = pairState(owner, publicKey);
+    // While a pairing begins, too, what is left of the one before is cleaned away first.
+    return !pair || pair.active || !pair.cleaned || pair.epoch !== pairEpoch;
   });
 }
 
@@ -247,12 +255,18 @@ export function changeContact(publicKey: string, changes: ContactChanges, owner?
       return {
         ...contact,
         ...changes,
+        ...typingTimes(changes),
         ...(name !== undefined && { nameIsCustom: true }),
         ...(photo !== undefined && { photo: photo || contact.profilePhoto || '', photoIsCustom: photo !== '' }),
       };
     },
     owner,
   );
+}
+
+function typingTimes(changes: ContactChanges): TypingTimes {
+  const typed = TYPED_DETAILS.filter(detail => changes[detail] !== undefined);
+  return Object.fromEntries(typed.map(detail => [`${detail}At`, sharedTime()]));
 }
 
 function editContact(

@@ -5,11 +5,17 @@ import { type ConnectionMode, isMode } from '@/core/formats/connection-mode';
 import { isContactPhoto } from '@/core/formats/profile-fields';
 import { dateWriter } from '@/core/i18n/date-writer';
 
+/** What the user types about a contact. */
+export const TYPED_DETAILS = ['name', 'note', 'phone', 'birthday'] as const;
+
+/** When they last did, which decides where two of their phones differ. */
+export type TypingTimes = { [detail in (typeof TYPED_DETAILS)[number] as `${detail}At`]?: number };
+
 /**
  * One person in the contact list. What the peer publishes stands beside what is shown: the user may have chosen a name or
  * a picture of their own. Members that are unknown here stay.
  */
-export type Contact = {
+export type Contact = TypingTimes & {
   publicKey: string;
   name: string;
   mode: ConnectionMode;
@@ -68,6 +74,7 @@ const DETAILS: readonly (readonly [keyof Contact, (value: unknown) => boolean])[
   // A birthday that was today when it was stored may lie ahead of a clock that went back: that must not lock the list.
   ['birthday', value => value === '' || isDate(value)],
   ['testSlot', value => isIntegerWithin(value, 0, TEST_CONTACTS - 1)],
+  ...TYPED_DETAILS.map(detail => [`${detail}At`, isCount] as const),
 ];
 
 export function isContactName(value: unknown): value is string {

@@ -19,13 +19,17 @@ export function joinContacts(
   const others = byKey(there);
   const known = copies.map(byKey);
   // Whoever was removed and met anew has another pairing than in the copies.
-  const isRemoved = ({ publicKey, pairEpoch }: Contact) =>
-    known.length > 0 && known.every(copy => copy.has(publicKey) && copy.get(publicKey)!.pairEpoch === pairEpoch);
-  const added = here.filter(contact => !others.has(contact.publicKey) && (!isRemoved(contact) || isMetAnew(contact)));
+  const isIn =
+    ({ publicKey, pairEpoch }: Contact) =>
+    (copy: ReadonlyMap<string, Contact>) =>
+      copy.has(publicKey) && copy.get(publicKey)!.pairEpoch === pairEpoch;
+  const isRemovedThere = (contact: Contact) => known.length > 0 && known.every(isIn(contact)) && !isMetAnew(contact);
+  const added = here.filter(contact => !others.has(contact.publicKey) && !isRemovedThere(contact));
   const shared = there.flatMap(contact => {
     const { publicKey } = contact;
     const same = own.get(publicKey);
-    if (!same) return isRemoved(contact) ? [] : [contact];
+    // The last copy may lack them because it is the upload that said so.
+    if (!same) return known.some(isIn(contact)) ? [] : [contact];
     return [
       joinContact(
         same,
@@ -42,21 +46,26 @@ function byKey(contacts: readonly Contact[]): ReadonlyMap<string, Contact> {
 }
 
 function joinContact(here: Contact, there: Contact, copies: readonly (Contact | undefined)[]): Contact {
+  // Whoever was removed and met anew has nothing of the first pairing.
+  if (here.pairEpoch && there.pairEpoch && here.pairEpoch !== there.pairEpoch) {
+    return newer('pairEpoch', here, there, copies);
+  }
   const members = new Set([...Object.keys(there), ...Object.keys(here)]) as Set<keyof Contact>;
   const joined = Object.fromEntries(
-    [...members].map(member => [member, newer(member, here, there, copies)[member]]),
+    // The time of typing goes with what was typed.
+    [...members].map(member => [member, newer(member.replace(/At$/, ''), here, there, copies)[member]]),
   ) as Contact;
   return { ...joined, ...joinName(here, there, copies), ...joinPicture(here, there) };
 }
 
-/** Whose value of a member came later. Of two that are both new, an empty one gives way, and then the other phone's. */
-function newer(
-  member: keyof Contact,
-  here: Contact,
-  there: Contact,
-  copies: readonly (Contact | undefined)[],
-): Contact {
-  const held = (contact: Contact | undefined) => contact?.[member] ?? UNSET[member];
+/**
+ * Whose value of a member came later: by the time at which it was typed, or else by the copies. Of two that are both new
+ * to these, an empty one gives way, and then the other phone's.
+ */
+function newer(member: string, here: Contact, there: Contact, copies: readonly (Contact | undefined)[]): Contact {
+  const typedAt = (contact: UnknownRecord) => Number(contact[`${member}At`] ?? 0);
+  if (typedAt(here) !== typedAt(there)) return typedAt(here) > typedAt(there) ? here : there;
+  const held = (contact: UnknownRecord | undefined) => contact?.[member] ?? UNSET[member];
   const known = copies.map(held);
   const age = (contact: Contact) => {
     const place = known.lastIndexOf(held(contact));
