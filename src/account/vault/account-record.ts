@@ -5,6 +5,7 @@ import { inspectNativeIdentity, random } from '@/core/crypto/profile/native-prof
 import { accountKey } from '@/core/crypto/profile/stored-keys';
 import type { AccountSettings } from '@/core/formats/account-settings';
 import type { Contact } from '@/model/contacts/contact-record';
+import type { OwnPhotoMark } from '@/model/contacts/own-profile/photo';
 import { deviceTokenKey, readSealedToken } from '@/net/api/access/device-token';
 import { serverOrigin } from '@/net/api/access/server-access';
 import { isSignedOut } from '@/net/api/access/session';
@@ -35,7 +36,7 @@ export type AccountRecord = {
   /** An upload that the server may or may not have taken. */
   pending?: { vault: SealedVault; digest: string; revision: number };
   /** What the server's copy brought and this device has yet to join with what it holds. */
-  arrived?: { contacts: Contact[]; settings: AccountSettings };
+  arrived?: { contacts: Contact[]; settings: AccountSettings; photo?: OwnPhotoMark };
 };
 
 /** The account of the signed-in profile; nothing when it has none. */

@@ -9,7 +9,7 @@ import { loadPairStates, pairState } from '@/core/storage/history/pair-state';
 import { changeContacts, lastingContacts } from '@/model/contacts/contact-list';
 import { type Contact, checkContacts } from '@/model/contacts/contact-record';
 import { joinContacts } from '@/model/contacts/joined-contacts';
-import { loadOwnProfilePhoto } from '@/model/contacts/own-profile/photo';
+import { joinPhotoMark, loadOwnPhotoMark } from '@/model/contacts/own-profile/photo';
 import { joinSettings } from '@/model/contacts/own-profile/settings';
 import { keyValueStore } from '@/platform/key-value-store';
 import { type AccountRecord, readAccount, storeAccount } from './account-record';
@@ -34,7 +34,7 @@ export async function openCopy(
     updated: isIntegerWithin(reply.updated, 0) ? reply.updated : 0,
     digest: await digestOf(vault),
     ...(vault.recoveryKey !== undefined && { recoveryKey: normalizeRecoveryKey(vault.recoveryKey) }),
-    arrived: { contacts: vault.contacts, settings: vault.settings },
+    arrived: { contacts: vault.contacts, settings: vault.settings, ...(vault.photo && { photo: vault.photo }) },
   };
   return { vault, record };
 }
@@ -62,8 +62,15 @@ export async function joinArrivedCopy(): Promise<void> {
 
   const key = keptSettingsKey(identity.publicKey);
   const kept = await keyValueStore.getItem(key);
-  const photo = await loadOwnProfilePhoto(identity);
-  await joinSettings([...(kept === null ? [] : [parseSettings(kept)]), arrived.settings], photo?.revision);
+  const photoRevision = (await loadOwnPhotoMark(identity))?.revision;
+  await joinSettings(
+    [
+      ...(kept === null ? [] : [{ settings: parseSettings(kept), photoRevision }]),
+      { settings: arrived.settings, photoRevision: arrived.photo?.revision },
+    ],
+    photoRevision,
+  );
+  if (arrived.photo) await joinPhotoMark(arrived.photo, identity);
   await keyValueStore.removeItem(key);
 
   await storeCommonCopies([arrived.contacts], identity);

@@ -10,6 +10,7 @@ import { contactsKey, invitationProgressKey, SETTINGS_KEY, serverAccessKey } fro
 import { type AccountSettings, parseSettings } from '@/core/formats/account-settings';
 import { listLastingContacts } from '@/model/contacts/contact-list';
 import { type Contact, checkContacts } from '@/model/contacts/contact-record';
+import { loadOwnPhotoMark, type OwnPhotoMark, parsePhotoMark } from '@/model/contacts/own-profile/photo';
 import { accountCryptoModule } from '@/native/account-crypto-module';
 import { deviceTokenKey } from '@/net/api/access/device-token';
 import { RIVU_LOGICAL_ORIGINS } from '@/net/deployment';
@@ -24,6 +25,8 @@ export type AccountVault = {
   v: 1;
   identity: Identity;
   settings: AccountSettings;
+  /** Of the own photo, which is too large to travel. */
+  photo?: OwnPhotoMark;
   /** Without the pictures that the user chose for them. */
   contacts: Contact[];
   /** Contact codes that were acted on. */
@@ -76,10 +79,12 @@ export async function snapshot(settings: AccountSettings, url: string, fallbackT
   const progress = await keyValueStore.getItem(invitationProgressKey(identity.publicKey));
   const invitationProgress = progress === null ? [] : checkInvitationProgress(decryptLocal(progress, identity));
   const recoveryKey = (await readAccount())?.recoveryKey;
+  const photo = await loadOwnPhotoMark(identity);
   const vault: AccountVault = {
     v: 1,
     identity,
     settings,
+    ...(photo && { photo }),
     contacts,
     invitationProgress,
     url,
@@ -125,6 +130,7 @@ export function readVault(text: string, publicKey: unknown, url: string): Accoun
   const contacts = checkContacts(vault.contacts);
   const invitationProgress = checkInvitationProgress(vault.invitationProgress ?? []);
   const { token, recoveryKey } = vault;
+  const photo = parsePhotoMark(vault.photo);
   if (vault.v !== 1 || identity.publicKey !== publicKey || vault.url !== url || !isHex(token, 64)) {
     throw new Error(FOREIGN_VAULT);
   }
@@ -132,6 +138,7 @@ export function readVault(text: string, publicKey: unknown, url: string): Accoun
     v: 1,
     identity,
     settings,
+    ...(photo && { photo }),
     contacts,
     invitationProgress,
     url,

@@ -9,6 +9,8 @@ export type AccountSettings = {
   mode: 'vps-relay';
   /** Counts the changes of the published name; earlier names come with it. */
   profileRevision?: number;
+  /** When the name was given, where contacts needed a later revision than that. */
+  nameAt?: number;
   profilePreviousNames?: string[];
 };
 
@@ -32,10 +34,15 @@ export function parseSettings(text: string): AccountSettings {
     throw new Error(UNKNOWN_FORMAT);
   }
   const settings = createSettings(stored.displayName, stored.mode);
-  const { profileRevision, profilePreviousNames } = stored;
+  const { profileRevision, nameAt, profilePreviousNames } = stored;
   if (profileRevision === undefined) return settings;
   if (!isIntegerWithin(profileRevision, 0) || !arePreviousNames(profilePreviousNames)) throw new Error(UNKNOWN_FORMAT);
-  return { ...settings, profileRevision, profilePreviousNames: [...profilePreviousNames] };
+  return {
+    ...settings,
+    profileRevision,
+    ...(isIntegerWithin(nameAt, 0) && { nameAt }),
+    profilePreviousNames: [...profilePreviousNames],
+  };
 }
 
 function arePreviousNames(value: unknown): value is string[] {

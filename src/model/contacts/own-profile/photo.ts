@@ -15,6 +15,12 @@ import { nextRevision } from './next-revision';
 /** The empty text stands for no picture. */
 export type OwnProfilePhoto = { photo: string; revision: number };
 
+/**
+ * What all devices of a person know of their photo: when it last changed, and whether there has been none since. A device
+ * where an older one was chosen has this in its place.
+ */
+export type OwnPhotoMark = { revision: number; photo?: '' };
+
 // Every read is checked anew, which copies it.
 const opened = createProfileReadCache<unknown>(record => record);
 const photoKey = (owner: string) => `roda.own-profile-photo.v1:${owner}`;
@@ -25,6 +31,35 @@ export async function loadOwnProfilePhoto(identity: Identity): Promise<OwnProfil
     const stored = await socialLetterStorage.get(photoKey(identity.publicKey));
     if (stored === null) return undefined;
     return checkPhoto(opened(identity, stored, () => decryptLocal(stored, identity)));
+  } catch {
+    return undefined;
+  }
+}
+
+export async function loadOwnPhotoMark(identity: Identity): Promise<OwnPhotoMark | undefined> {
+  return openMark(await socialLetterStorage.get(photoKey(identity.publicKey)), identity);
+}
+
+/** Nothing for what isn't one, or comes from a clock that ran ahead. */
+export function parsePhotoMark(value: unknown): OwnPhotoMark | undefined {
+  if (!isRecord(value) || !isProfileRevision(value.revision, sharedTime())) return undefined;
+  return { revision: value.revision, ...(value.photo === '' && { photo: '' }) };
+}
+
+/** Lets go of the photo of this device when it was changed later on another one. */
+export async function joinPhotoMark(mark: OwnPhotoMark, identity: Identity): Promise<void> {
+  let isNews = false;
+  await socialLetterStorage.change(photoKey(identity.publicKey), stored => {
+    requireOpenProfile(identity);
+    isNews = (openMark(stored, identity)?.revision ?? -1) < mark.revision;
+    return isNews ? encryptLocal(mark, identity, random) : stored;
+  });
+  if (isNews) accountChanged();
+}
+
+function openMark(stored: string | null, identity: Identity): OwnPhotoMark | undefined {
+  try {
+    return stored === null ? undefined : parsePhotoMark(opened(identity, stored, () => decryptLocal(stored, identity)));
   } catch {
     return undefined;
   }

@@ -46,35 +46,50 @@ export async function saveSettings({
   accountChanged();
 }
 
+/** The settings of one device or copy, with the time of the photo that goes with them. */
+export type KnownProfile = { settings: AccountSettings; photoRevision: number | undefined };
+
 /**
  * Joins the stored settings with others of the same profile: the latest name counts, of two as late that of the last. The
- * earlier ones stay known. `photoRevision` is that of the photo on this device, under which contacts may have an earlier name.
+ * earlier ones stay known. `photoRevision` is that of the photo on this device.
  */
-export async function joinSettings(others: readonly AccountSettings[], photoRevision = -1): Promise<void> {
+export async function joinSettings(others: readonly KnownProfile[], photoRevision?: number): Promise<void> {
   let isChanged = false;
   await socialLetterStorage.change(SETTINGS_KEY, stored => {
-    const all = [...(stored === null ? [] : [parseSettings(stored)]), ...others];
-    const joined = JSON.stringify(joinedSettings(all, photoRevision));
+    const all = [...(stored === null ? [] : [{ settings: parseSettings(stored), photoRevision }]), ...others];
+    const joined = JSON.stringify(joinedSettings(all));
     isChanged = joined !== stored;
     return joined;
   });
   if (isChanged) accountChanged();
 }
 
-function joinedSettings(all: readonly AccountSettings[], photoRevision: number): AccountSettings {
+function joinedSettings(all: readonly KnownProfile[]): AccountSettings {
   const revisionOf = ({ profileRevision = -1 }: AccountSettings) => profileRevision;
-  const latest = all.reduce((one, other) => (revisionOf(other) >= revisionOf(one) ? other : one));
-  const { displayName, profilePreviousNames: known } = latest;
+  const namedAt = (settings: AccountSettings) => settings.nameAt ?? revisionOf(settings);
+  const isLater = (one: AccountSettings, other: AccountSettings) =>
+    namedAt(one) === namedAt(other) ? revisionOf(one) >= revisionOf(other) : namedAt(one) > namedAt(other);
+  const every = all.map(({ settings }) => settings);
+  const latest = every.reduce((one, other) => (isLater(other, one) ? other : one));
+  const { profilePreviousNames: known, ...joined } = latest;
+  const { displayName } = joined;
   // Before the first change of the name nobody knows another one.
   if (!known) return latest;
-  const names = all.flatMap(settings => [...(settings.profilePreviousNames ?? []), settings.displayName]);
+  const names = every.flatMap(settings => [...(settings.profilePreviousNames ?? []), settings.displayName]);
   const forgotten = names.filter(name => name !== displayName && !known.includes(name) && isProfileName(name));
-  const isNews = all.some(settings => settings.displayName !== displayName);
-  return {
-    ...latest,
-    profileRevision: Math.max(revisionOf(latest), isNews ? photoRevision + 1 : 0),
-    profilePreviousNames: [...new Set([...forgotten, ...known])].slice(-MOST_PREVIOUS_NAMES),
-  };
+
+  // Contacts who were told of an earlier name or photo take the latest only under a later revision.
+  const latestPhoto = Math.max(...all.map(({ photoRevision = -1 }) => photoRevision));
+  const told = all.map(({ settings, photoRevision = latestPhoto }) =>
+    settings.displayName === displayName && photoRevision === latestPhoto
+      ? -1
+      : Math.max(revisionOf(settings), photoRevision),
+  );
+  const toldLast = Math.max(...told);
+  if (toldLast >= Math.max(revisionOf(latest), latestPhoto)) {
+    Object.assign(joined, { profileRevision: toldLast + 1, nameAt: namedAt(latest) });
+  }
+  return { ...joined, profilePreviousNames: [...new Set([...forgotten, ...known])].slice(-MOST_PREVIOUS_NAMES) };
 }
 
 function revisionAfter(previous: AccountSettings | null, name: string): number {
