@@ -154,6 +154,9 @@ describe('an account', () => {
     expect((await oleg.post('/api/accounts/backup', { ...upload, vault: someVault() })).status).toBe(409);
     const { body } = await oleg.post('/api/accounts/sign-in', { login: oleg.login, proof: oleg.proof });
     expect(body).toMatchObject({ revision: 2, vault: upload.vault });
+    // His other device asks what is new.
+    expect(await oleg.post('/api/accounts/backup', { revision: 1 })).toEqual({ status: 200, body });
+    expect(await oleg.post('/api/accounts/backup', { revision: 2 })).toEqual(stored);
   });
 
   it('gets a new password by letter, and old devices are strangers then', async () => {

@@ -61,10 +61,14 @@ export const accounts: Area = {
         }),
 
         'POST /api/accounts/backup': forPeople(({ body }, caller) => {
-          const vault = readVault(body.vault, LONGEST_VAULT);
           const base = readInteger(body.revision, 0);
           const held = caller.login === null ? undefined : findLogin(server, caller.login);
           if (!held) throw new Refusal(404, 'Сначала войдите в аккаунт.');
+          // A device that has changed nothing asks for what another one has.
+          if (body.vault === undefined) {
+            return base === held.revision ? { revision: held.revision, updated: held.updated } : copyOf(held);
+          }
+          const vault = readVault(body.vault, LONGEST_VAULT);
           // The device repeats an upload whose answer was lost until it succeeds.
           if (held.vault === vault && base === held.revision - 1) {
             return { revision: held.revision, updated: held.updated };

@@ -71,19 +71,24 @@ export function accountServerBeforeEach(settings: ServerSettings = {}): AccountS
   });
   beforeEach(async () => {
     server.operations.length = 0;
-    provideProfileServices({ lifecycle: secureProfileLifecycle, clearPreparedMediaOwner: async () => {} });
-    // The many rounds of the real one would be most of the time of these tests.
-    const derive = async (password: string, salt: string) => ({
-      key: await accountCryptoStandIn.digest(`key ${password} ${salt}`),
-      proof: await accountCryptoStandIn.digest(`proof ${password} ${salt}`),
-    });
-    provideNativeModule('RodaAccountCrypto', { ...accountCryptoStandIn, derive });
+    prepareApp();
     await takePhone();
   });
   afterEach(() => {
     server.fate = () => 'answered';
   });
   return server;
+}
+
+/** What the app hands in at its start: once for each time that its modules are loaded. */
+export function prepareApp(): void {
+  provideProfileServices({ lifecycle: secureProfileLifecycle, clearPreparedMediaOwner: async () => {} });
+  // The many rounds of the real one would be most of the time of these tests.
+  const derive = async (password: string, salt: string) => ({
+    key: await accountCryptoStandIn.digest(`key ${password} ${salt}`),
+    proof: await accountCryptoStandIn.digest(`proof ${password} ${salt}`),
+  });
+  provideNativeModule('RodaAccountCrypto', { ...accountCryptoStandIn, derive });
 }
 
 /** Puts another phone in the person's hand, a new one without `content`, and starts the app there. Gives what the last one holds. */

@@ -1,5 +1,6 @@
 import { followWithin, isAbortError } from '@/basics/abort';
 import { parseJson } from '@/basics/json';
+import { outage } from '@/basics/outage';
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { wrongReply } from '@/basics/wrong-reply';
 import { serverOrigin } from '@/net/api/access/server-access';
@@ -67,7 +68,7 @@ export async function request(
       response.status,
     );
   } catch (error) {
-    throw error instanceof TypeError || isAbortError(error) ? new Error(NO_ANSWER) : error;
+    throw error instanceof TypeError || isAbortError(error) ? outage(new Error(NO_ANSWER)) : error;
   } finally {
     close();
   }
@@ -78,7 +79,7 @@ async function readText(response: Response): Promise<string> {
   try {
     return await response.text();
   } catch {
-    throw new Error(NO_ANSWER);
+    throw outage(new Error(NO_ANSWER));
   }
 }
 

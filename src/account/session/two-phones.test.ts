@@ -1,20 +1,20 @@
-import { expect, test } from 'vitest';
-import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
-import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
+import { afterEach, expect, test, vi } from 'vitest';
+import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { setPairState } from '@/core/storage/history/pair-state';
 import { listContacts, saveContact, saveSharedContact } from '@/model/contacts/contact-list';
 import type { Contact } from '@/model/contacts/contact-record';
 import { reconcileContactRemovals } from '@/model/contacts/contact-removal';
 import { loadOwnProfilePhoto, saveOwnProfilePhoto } from '@/model/contacts/own-profile/photo';
 import { loadSettings, saveSettings } from '@/model/contacts/own-profile/settings';
+import { parseContactProfile, withProfile } from '@/model/contacts/published-profile';
+import { localServer } from '@/net/local-server';
 import { keyValueStore } from '@/platform/key-value-store';
 import { accountServerBeforeEach, PASSWORD, register, takePhone } from '../account.fixture';
 import { syncAccount } from '../vault/vault-sync';
-import { deleteOwnAccount } from './deletion';
 import { signIn } from './sign-in';
-import { signOutAccount } from './sign-out';
 
 const server = accountServerBeforeEach();
+afterEach(() => void vi.useRealTimers());
 
 /** The same numbers for the same seed. */
 function dice(seed: number): (sides: number) => number {
@@ -25,53 +25,142 @@ function dice(seed: number): (sides: number) => number {
   };
 }
 
-const photo = (text: string) => `data:image/png;base64,${Buffer.from(text).toString('base64')}`;
+/** Of one point, as far as its header tells. */
+const photo = (text: string) => {
+  const picture = `\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\0\x01\0\0\0\x01${text}`;
+  return `data:image/png;base64,${Buffer.from(picture, 'latin1').toString('base64')}`;
+};
 
-/** A person with two phones: what they see there, and what they have replaced by something newer. */
-async function play(seed: number): Promise<void> {
+/** The app as another device has it: with modules of its own, and all that they remember. */
+async function loadApp() {
+  vi.resetModules();
+  vi.doMock('@/net/local-server', () => ({ localServer }));
+  const fixture = await import('../account.fixture');
+  fixture.prepareApp();
+  return {
+    ...fixture,
+    ...(await import('@/core/crypto/profile/device.fixture')),
+    ...(await import('@/core/crypto/profile/native-profile')),
+    ...(await import('@/model/contacts/contact-list')),
+    ...(await import('@/model/contacts/contact-removal')),
+    ...(await import('@/model/contacts/own-profile/photo')),
+    ...(await import('@/model/contacts/own-profile/settings')),
+    ...(await import('@/chat/personal/polling/profile-metadata')),
+    ...(await import('../invitations/link-invitation')),
+    ...(await import('../vault/vault-sync')),
+    ...(await import('./deletion')),
+    ...(await import('./sign-in')),
+    ...(await import('./sign-out')),
+  };
+}
+
+type App = Awaited<ReturnType<typeof loadApp>>;
+type Pairing = { peer: string; epoch: string; active: boolean; revision: number };
+
+/** A person with several devices, and what they have last typed and chosen on any of them. */
+async function play(seed: number, apps: readonly App[]): Promise<void> {
   const roll = dice(seed);
+  const any = <Item>(items: readonly Item[]) => items[roll(items.length)]!;
   const { login } = await register(server);
-  await saveSettings({ displayName: 'Анна', mode: 'vps-relay' });
-  const others: DeviceContent[] = [await takePhone()];
-  await signIn(login, PASSWORD);
-  let phone = 0;
+  const { publicKey } = await getIdentity();
+  const person = { name: 'Анна', photo: '' };
+  const pairings = new Map<string, Pairing>();
+  const details = new Map<string, Partial<Contact>>();
+  const pictures = new Map(apps.map(app => [app, new Map<string, string>()]));
+  /** How a contact sees them. */
+  let shown: Contact = { publicKey, name: '?', nameIsCustom: false, mode: 'vps-relay' };
   let texts = 0;
-  const replaced = new Set<unknown>();
-  const people = new Set<string>();
-  const pictures = [new Map<string, string>(), new Map<string, string>()];
-  const isOut = () => nativeProfile.isSignedOut();
+  let app = apps[0]!;
 
   const enter = async () => {
-    await signIn(login, PASSWORD);
-    const shown = await listContacts();
-    for (const [publicKey, picture] of pictures[phone]!) {
-      expect(shown.find(contact => contact.publicKey === publicKey)?.photo).toBe(picture);
+    await app.signIn(login, PASSWORD);
+    const contacts = await app.listContacts();
+    for (const [epoch, picture] of pictures.get(app)!) {
+      const contact = contacts.find(({ pairEpoch }) => pairEpoch === epoch);
+      if (contact) expect(contact.photo).toBe(picture);
     }
   };
-  const edit = async (member: 'name' | 'note' | 'photo') => {
-    const contacts = await listContacts();
-    const contact = contacts[roll(contacts.length)];
-    if (!contact) return;
-    const text = `${member} ${++texts}`;
-    const changes: Partial<Contact> =
-      member === 'photo'
-        ? { photo: photo(text), photoIsCustom: true }
-        : { [member]: text, ...(member === 'name' && { nameIsCustom: true }) };
-    if (member === 'photo') pictures[phone]!.set(contact.publicKey, photo(text));
-    else if (contact[member]) replaced.add(contact[member]);
-    await saveContact({ ...contact, ...changes });
+  /** The app may be killed at any write, and is started again. */
+  const risk = async (work: () => Promise<unknown>) => {
+    if (roll(4)) return void (await work());
+    await app.withFailingWrite(roll(12), 'killed', work);
+    await app.takePhone(app.copyOfDevice());
   };
-  const upload = async (fate: 'answered' | 'unanswered' | 'unsent') => {
+  const tellContact = async () => {
+    let telling: Promise<void> | undefined;
+    const conversation = {
+      async announceProfile(profile: unknown) {
+        shown = withProfile(shown, parseContactProfile(profile));
+      },
+    };
+    const hub = {
+      identity: await app.getIdentity(),
+      dialogs: new Map([[boris, { initialized: true, contact: { publicKey: boris }, conversation }]]),
+      presence: new Map(),
+      backgroundWork: (_: string, work: () => Promise<void>) => {
+        telling = work();
+        return telling;
+      },
+    };
+    new app.ProfileMetadata(hub as never).announceProfileMetadata();
+    await telling;
+  };
+  /** What the app does with a network, in the order in which it comes to it. */
+  const connect = async (fate: 'answered' | 'unanswered' = 'answered') => {
     server.fate = operation => (operation === 'backup' ? fate : 'answered');
-    await syncAccount().catch(() => {});
+    const steps = [
+      () => app.reconcileContactRemovals([...pairings.values()]),
+      () => app.hearOtherDevices().then(() => app.syncAccount()),
+      tellContact,
+    ];
+    for (const turn = roll(3); steps.length; ) await steps.splice(turn % steps.length, 1)[0]!().catch(() => {});
     server.fate = () => 'answered';
+  };
+  const edit = async (member: 'name' | 'note' | 'photo') => {
+    const contact = any(await app.listContacts());
+    if (!contact) return;
+    const text = member === 'photo' ? photo(`${++texts}`) : `${member} ${++texts}`;
+    await risk(() => app.changeContact(contact.publicKey, { [member]: text }));
+    const now = (await app.listContacts()).find(({ publicKey }) => publicKey === contact.publicKey);
+    if (now?.[member] !== text) return;
+    const known = member === 'photo' ? pictures.get(app)! : undefined;
+    const epoch = contact.pairEpoch ?? pairings.get(contact.publicKey)!.epoch;
+    if (known) known.set(epoch, text);
+    else details.set(epoch, { ...details.get(epoch), [member]: text });
+  };
+  const choosePhoto = async (chosen: string) => {
+    const load = async () => app.loadOwnProfilePhoto(await app.getIdentity());
+    const before = await load();
+    await risk(() => app.saveOwnProfilePhoto(chosen, publicKey));
+    if ((await load())?.revision !== before?.revision) person.photo = chosen;
+  };
+
+  /** Somebody new, or who was removed. */
+  const meet = async () => {
+    const gone = [...pairings.values()].filter(({ active }) => !active);
+    const known = roll(3) ? undefined : any(gone);
+    const peer = known?.peer ?? (pairings.size + 1).toString(16).padStart(64, 'a');
+    const name = `name ${++texts}`;
+    const epoch = texts.toString(16).padStart(32, '0');
+    pairings.set(peer, { peer, epoch, active: true, revision: (known?.revision ?? 0) + 1 });
+    details.set(epoch, { name });
+    if (known || roll(2)) {
+      await connect();
+      await app.saveSharedContact({ publicKey: peer, name, pairEpoch: epoch });
+    } else {
+      await app.addLinkedContact({ publicKey: peer, name });
+      await connect();
+    }
   };
 
   const moves: (() => Promise<unknown>)[] = [
+    meet,
     async () => {
-      const publicKey = (people.size + 1).toString(16).padStart(64, 'a');
-      people.add(publicKey);
-      await saveContact({ publicKey, name: `name ${++texts}`, mode: 'vps-relay' });
+      const contact = any(await app.listContacts());
+      const pairing = contact && pairings.get(contact.publicKey);
+      if (!pairing?.active || pairing.epoch !== contact?.pairEpoch) return;
+      pairings.set(pairing.peer, { ...pairing, active: false, revision: pairing.revision + 1 });
+      await risk(() => app.reconcileContactRemovals([...pairings.values()]));
     },
     () => edit('name'),
     () => edit('note'),
@@ -79,58 +168,71 @@ async function play(seed: number): Promise<void> {
     () => edit('photo'),
     async () => {
       const displayName = `own ${++texts}`;
-      replaced.add((await loadSettings())?.displayName);
-      await saveSettings({ displayName, mode: 'vps-relay' });
+      await risk(() => app.saveSettings({ displayName, mode: 'vps-relay' }));
+      if ((await app.loadSettings())?.displayName === displayName) person.name = displayName;
     },
-    () => upload('answered'),
-    () => upload('answered'),
-    () => upload('unanswered'),
-    () => upload('unsent'),
+    () => choosePhoto(photo(`own ${++texts}`)),
+    () => choosePhoto(''),
+    () => connect(),
+    () => connect(),
+    () => risk(connect),
+    () => connect('unanswered'),
     enter,
     async () => {
-      await signOutAccount();
+      await app.signOutAccount();
       await enter();
     },
     async () => {
-      // Another account comes to this phone, and is deleted there.
-      await signOutAccount();
-      await register(server);
-      await deleteOwnAccount(PASSWORD);
-      await nativeProfile.finishDeletedProfile();
+      // Another account comes to this device, and is deleted there.
+      await app.signOutAccount();
+      await app.register(server, { login: `guest-${seed}-${++texts}` });
+      await app.deleteOwnAccount(PASSWORD);
+      await app.nativeProfile.finishDeletedProfile();
       await enter();
     },
     async () => {
-      if (roll(2)) await signOutAccount();
-      others[0] = await takePhone(others[0]);
-      phone = 1 - phone;
-      if (isOut()) await enter();
+      if (!roll(4)) await app.signOutAccount();
     },
   ];
-  for (let turn = 0; turn < 60; turn++) await moves[roll(moves.length)]!();
-
-  const seen: unknown[] = [];
-  for (let turn = 0; turn < 3; turn++) {
-    others[0] = await takePhone(others[0]);
-    phone = 1 - phone;
+  for (app of apps) {
+    await app.takePhone();
     await enter();
-    await syncAccount();
-    await syncAccount();
-    const contacts = (await listContacts()).map(({ publicKey, name, note }) => ({ publicKey, name, note }));
-    seen.push([(await loadSettings())?.displayName, contacts.sort((a, b) => (a.publicKey < b.publicKey ? -1 : 1))]);
   }
-  expect(seen[2]).toEqual(seen[1]);
-  const [name, contacts] = seen[2] as [string, Contact[]];
-  expect(contacts.map(contact => contact.publicKey)).toEqual([...people].sort());
-  const shown = [name, ...contacts.flatMap(contact => [contact.name, contact.note])];
-  expect(shown.filter(text => replaced.has(text))).toEqual([]);
+  for (let people = 0; people < 3; people++) await meet();
+  for (let turn = 0; turn < 60; turn++) {
+    if (!roll(3)) app = any(apps);
+    if (app.nativeProfile.isSignedOut()) await enter();
+    vi.setSystemTime(Date.now() + 1000 + roll(600_000));
+    await any(moves)();
+  }
+
+  let seen: unknown[] = [];
+  for (let round = 0; round < 3; round++) {
+    seen = [];
+    for (app of apps) {
+      if (app.nativeProfile.isSignedOut()) await enter();
+      await connect();
+      const contacts = (await app.listContacts()).map(({ pairEpoch, name, note }) => ({ pairEpoch, name, note }));
+      seen.push([
+        (await app.loadSettings())?.displayName,
+        contacts.sort((a, b) => (a.pairEpoch! < b.pairEpoch! ? -1 : 1)),
+      ]);
+    }
+  }
+  const active = [...pairings.values()].filter(pairing => pairing.active).map(({ epoch }) => epoch);
+  const expected = [person.name, active.sort().map(pairEpoch => ({ pairEpoch, ...details.get(pairEpoch) }))];
+  expect(seen).toEqual(apps.map(() => expected));
+  expect({ name: shown.name, photo: shown.photo }).toEqual(person);
 }
 
-test('two phones of one person lose nothing, whatever the order of changes, uploads and sign-ins', {
+test('the devices of one person end alike, with what was typed last, whatever the order of changes, networks and sign-ins', {
   timeout: 600_000,
 }, async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const apps = [await loadApp(), await loadApp(), await loadApp()];
   for (let seed = 1; seed <= 12; seed++) {
     await takePhone();
-    await play(seed).catch(error => {
+    await play(seed, apps).catch(error => {
       throw new Error(`seed ${seed}`, { cause: error });
     });
   }

@@ -1,10 +1,11 @@
 import { createListeners } from '@/basics/listeners';
+import { isOutage } from '@/basics/outage';
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { statusOf } from '@/net/api/client/request-errors';
 import { appState } from '@/platform/app-state';
-import { syncAccount } from './vault-sync';
+import { hearOtherDevices, syncAccount } from './vault-sync';
 
 const SETTLE_MS = 350;
 const CHECK_MS = 15_000;
@@ -32,11 +33,13 @@ export function watchBackupStatus(listener: () => void): () => void {
 }
 
 /** Keeps the account's copy of the profile current until the function that it gives back is called. */
-export function startBackgroundUpload(sync: typeof syncAccount = syncAccount): () => void {
+export function startBackgroundUpload(sync = syncAccount, hearOthers = hearOtherDevices): () => void {
   const life = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isRunning = false;
   let isDueAgain = false;
+  /** Whoever opens the app may have changed something on another device before. */
+  let hasReturned = true;
 
   const schedule = () => {
     clearTimeout(timer);
@@ -48,6 +51,12 @@ export function startBackgroundUpload(sync: typeof syncAccount = syncAccount): (
       return;
     }
     isRunning = true;
+    if (hasReturned) {
+      hasReturned = false;
+      await hearOthers(life.signal).catch(failure => {
+        hasReturned ||= isOutage(failure);
+      });
+    }
     let failed: unknown;
     const outcome = await sync(life.signal).then(
       updated => (updated ? [SAVED] : undefined),
@@ -66,7 +75,11 @@ export function startBackgroundUpload(sync: typeof syncAccount = syncAccount): (
   schedule();
   const interval = setInterval(() => isOutdated || schedule(), CHECK_MS);
   const endChanges = watchAccountChanges(schedule);
-  const endAppState = appState.watch(state => state === 'active' && schedule());
+  const endAppState = appState.watch(state => {
+    if (state !== 'active') return;
+    hasReturned = true;
+    schedule();
+  });
   return () => {
     life.abort();
     clearTimeout(timer);

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { outage } from '@/basics/outage';
 import { applyLanguage } from '@/core/i18n/language';
 import { accountChanged } from '@/model/contacts/account-changes';
 import { listContacts, saveContact, saveSharedContact } from '@/model/contacts/contact-list';
@@ -6,6 +7,7 @@ import { promoteContact } from '@/model/contacts/contact-order';
 import { loadSettings, saveSettings } from '@/model/contacts/own-profile/settings';
 import { applyContactProfile } from '@/model/contacts/published-profile';
 import { ServerRequestError } from '@/net/api/client/request-errors';
+import { appState } from '@/platform/app-state.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { accountServerBeforeEach, PASSWORD, register, takePhone } from '../account.fixture';
 import { processAccountInvitations } from '../invitations/invitation-progress';
@@ -116,6 +118,20 @@ test('changes close together make one upload, and one during an upload makes one
   finish(1);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(sync).toHaveBeenCalledTimes(2);
+});
+
+test('the other devices are asked for news at the start and after each return to the app, until the server answers', async () => {
+  vi.useFakeTimers();
+  const hear = vi.fn(async () => {});
+  hear.mockRejectedValueOnce(outage(new Error('Нет ответа сервера.')));
+  const stop = startBackgroundUpload(async () => 1, hear);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(hear).toHaveBeenCalledTimes(2);
+  appState.change('background');
+  appState.change('active');
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(hear).toHaveBeenCalledTimes(3);
+  stop();
 });
 
 test.each([

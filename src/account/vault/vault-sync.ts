@@ -6,7 +6,7 @@ import { accountChanged } from '@/model/contacts/account-changes';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
 import { isSignedOut } from '@/net/api/access/session';
 import { request } from '../service/request';
-import { type AccountRecord, readAccount, storeAccount } from './account-record';
+import { type AccountRecord, readAccount, readDeviceToken, storeAccount } from './account-record';
 import { joinArrivedCopy, openCopy, readCommonCopies, storeCommonCopies } from './arrived-copy';
 import { digestOf, seal, snapshot } from './vault';
 
@@ -18,6 +18,28 @@ const uploads = createSerialQueue();
  */
 export async function syncAccount(signal?: AbortSignal): Promise<number | undefined> {
   return isSignedOut() ? undefined : uploads.run('', () => upload(signal));
+}
+
+/**
+ * Joins what another device has changed of the account since this one has last heard of it. With nothing changed here, no
+ * upload would bring that.
+ */
+export async function hearOtherDevices(signal?: AbortSignal): Promise<void> {
+  if (isSignedOut()) return;
+  await uploads.run('', async () => {
+    await joinArrivedCopy();
+    const record = await readAccount();
+    // An upload that is under way brings it, too.
+    if (!record || record.pending) return;
+    const identity = await getIdentity();
+    const token = await readDeviceToken(identity, record.url);
+    if (token === undefined || signal?.aborted) return;
+    const reply = await request(record.url, 'backup', { revision: record.revision }, { token, signal });
+    const newer = 'vault' in reply ? await openCopy(reply, record) : undefined;
+    if (!newer || !isSameSignIn(await readAccount(), record) || signal?.aborted || isSignedOut()) return;
+    await storeAccount({ ...record, ...newer.record }, identity);
+    await joinArrivedCopy();
+  });
 }
 
 /**
