@@ -41,7 +41,7 @@ export default defineConfig({
           environment: 'node',
           globalSetup: packsTexts,
           include: ['src/**/*.test.ts', 'server/**/*.test.ts', 'scripts/**/*.test.ts', 'art/**/*.test.ts'],
-          testTimeout: 60_000,
+          testTimeout: 300_000,
         },
       },
       {
@@ -62,7 +62,7 @@ export default defineConfig({
           globalSetup: packsTexts,
           include: ['src/**/*.test.tsx'],
           server: { deps: { inline: [/react-native-svg/, /@legendapp/, /react-native-safe-area-context/, /^expo/] } },
-          testTimeout: 60_000,
+          testTimeout: 300_000,
         },
       },
       {

@@ -118,12 +118,15 @@ function readResults(file: string): Omit<Result, 'output'> {
     const retried = (testResults as TestFile[]).flatMap(({ name, assertionResults }) =>
       assertionResults
         .filter(({ status, failureMessages }) => status === 'passed' && failureMessages.length)
-        .map(
-          ({ title, failureMessages }) => `${relative(PROJECT, name)}, ${title}: ${failureMessages[0]!.split('\n')[0]}`,
-        ),
+        .map(({ title, failureMessages }) => `${relative(PROJECT, name)}, ${title}: ${reasonOf(failureMessages[0]!)}`),
     );
     return { passed: numPassedTests, failed: numFailedTests, retried };
   } catch {
     return { passed: 0, failed: 1 };
   }
+}
+
+/** The first line; what took too long has none. */
+function reasonOf(failure: string): string {
+  return failure.split('\n')[0]!.replace('Error: STACK_TRACE_ERROR', 'It took too long.');
 }

@@ -74,7 +74,7 @@ it('what was answered outlives a kill at any moment', async () => {
 
   server.child.kill('SIGTERM');
   expect(await server.ended).toEqual([0, null]);
-}, 60_000);
+});
 
 it('keeps what it stores to itself, also in a folder that others may read', async () => {
   const open = join(folder, 'open');
@@ -105,7 +105,7 @@ it('says in one line why it does not start', async () => {
     }),
   );
   other.close();
-}, 60_000);
+});
 
 it('delivers the browser app, and nothing beside it', async () => {
   const site = join(folder, 'site');

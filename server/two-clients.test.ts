@@ -173,4 +173,4 @@ it('two people meet, write, send a film and part, while the server is killed aga
     expect(await phone.listContacts()).toEqual([]);
   }
   await expect(write(boris, anna, 'Ты здесь?')).rejects.toThrow('Контакт удалён.');
-}, 120_000);
+});

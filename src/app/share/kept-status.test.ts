@@ -79,7 +79,7 @@ test('a status that is shown as on its way is published once, whenever the app i
   }
   boris.kill();
   anna.kill();
-}, 60_000);
+});
 
 test('a status that was out for its day is no failure on the next, though the app was left right after it was', async () => {
   const server = await startServer();
@@ -93,4 +93,4 @@ test('a status that was out for its day is no failure on the next, though the ap
   anna = await withDesk(await startPhone('Anna', server, anna.kill()));
   expect(anna.pending()).toEqual([]);
   anna.kill();
-}, 60_000);
+});

@@ -18,7 +18,7 @@ beforeAll(async () => {
   anna = await startLetterPhone('Anna', server);
   boris = await startLetterPhone('Boris', server);
   await connectPhones(anna, boris);
-}, 60_000);
+});
 
 afterAll(async () => {
   for (const phone of [anna, boris]) phone.kill();
@@ -61,7 +61,7 @@ test('a letter for two opens on both phones at the moment that the server has fi
   await server.start();
   boris = await startLetterPhone('Boris', server, left);
   await vi.waitFor(() => expect(opened()).toEqual([openAt, openAt]), 20_000);
-}, 60_000);
+});
 
 // Whether it had arrived, and whether the server was there when it was recalled.
 test.each([
@@ -138,4 +138,4 @@ test('an opened letter is recalled no more, and whoever removes a letter removes
     () => expect(boris.letters().filter(({ title }) => title?.startsWith('Forgotten'))).toEqual([]),
     5000,
   );
-}, 60_000);
+});

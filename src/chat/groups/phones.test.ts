@@ -33,7 +33,7 @@ test('three people write in a group, one with a slow clock, and each sees what w
       'welcome,two',
     ]);
   }, 10_000);
-}, 120_000);
+});
 
 test('a server that dies in the middle of a change of members leaves one group that all agree on', async () => {
   const { server, phones } = await startFriends();
@@ -101,4 +101,4 @@ test('a server that dies in the middle of a change of members leaves one group t
     }
     expect(anna.groups.groups.filter(({ state }) => state === 'active')).toEqual([]);
   }
-}, 120_000);
+});

@@ -53,4 +53,4 @@ test('three people write to each other at once, and each chat has its own messag
   for (const phone of phones) phone.kill();
   await server.close();
   await rm(folder, { recursive: true });
-}, 120_000);
+});

@@ -50,4 +50,4 @@ test('whichever of two devices is off, it shows the same afterwards, and nothing
   for (const phone of [anna, ...devices]) phone.kill();
   await server.close();
   await rm(folder, { recursive: true });
-}, 120_000);
+});

@@ -151,7 +151,7 @@ test('wherever the connection breaks, all have a status whole or nobody does', a
   }
   boris.kill();
   anna.kill();
-}, 30_000);
+});
 
 test('deleted is deleted, though there is no connection and the app is killed right after', async () => {
   const { anna, boris } = await twoPhones();

@@ -203,7 +203,7 @@ test('a text written too early stays in the field until its chat is secure, and 
   for (const next of [await newStory(), await newStory()]) await anna.publish(next);
   expect(await anna.drafts()).toEqual([]);
   for (const phone of [anna, boris]) phone.kill();
-}, 120_000);
+});
 
 test('what waited to be sent when all chats had to become secure arrives, and holds up nothing', async () => {
   await server.requireSecureChats(false);
@@ -258,7 +258,7 @@ test('what waited to be sent when all chats had to become secure arrives, and ho
     }
   }, 30_000);
   for (const phone of [anna, boris]) phone.kill();
-}, 180_000);
+});
 
 test('an account that is about to be deleted leaves its group to the others, who write on', async () => {
   const anna = await startGroupPhone('Anna', server);
@@ -284,4 +284,4 @@ test('an account that is about to be deleted leaves its group to the others, who
   }, 20_000);
   await (await boris.chat(groupId)).sendText('Alone');
   boris.kill();
-}, 120_000);
+});

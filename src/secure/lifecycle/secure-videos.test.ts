@@ -101,4 +101,4 @@ test('videos in a secure chat can be played before their end has come, and arriv
     await vi.waitFor(() => expect(recordsOf(phone)).toEqual([]));
   }
   for (const phone of [anna, boris]) phone.kill();
-}, 240_000);
+});

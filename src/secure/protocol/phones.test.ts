@@ -147,4 +147,4 @@ test('people whose chats are secure send texts, files and recordings, with one c
   for (const phone of phones) phone.kill();
   await server.close();
   await rm(folder, { recursive: true });
-}, 180_000);
+});

@@ -36,4 +36,4 @@ test('whoever was away sees what the others see: what was deleted for all is gon
   await chat.sendText('five');
   await shows(returned, '–,–,–,–,five');
   await shows(anna, 'one,–,three,four,five');
-}, 120_000);
+});

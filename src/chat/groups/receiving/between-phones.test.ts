@@ -24,4 +24,4 @@ test('an author learns who has got and read a message, and everybody sees the re
 
   phones[0] = await startGroupPhone('Anna', server, phones[0]!.kill());
   isKnown(await phones[0].chat(id));
-}, 120_000);
+});

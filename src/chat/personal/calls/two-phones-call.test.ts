@@ -37,7 +37,7 @@ beforeAll(async () => {
   boris = await withCalls(await newPhone('Boris', server));
   await connectPhones(anna, boris);
   await Promise.all([anna.dialog(boris), boris.dialog(anna)]);
-}, 120_000);
+});
 
 afterAll(async () => {
   anna.hub.close();

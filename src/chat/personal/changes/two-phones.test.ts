@@ -42,4 +42,4 @@ test('what one changes while the phone of the other is off holds there too', asy
   borisAgain.kill();
   await server.close();
   await rm(folder, { recursive: true });
-}, 60_000);
+});

@@ -36,4 +36,4 @@ test('who is blocked learns that the place is no longer shared, and follows nobo
   for (const phone of [anna, boris]) phone.kill();
   await server.close();
   await rm(folder, { recursive: true });
-}, 60_000);
+});

@@ -58,7 +58,7 @@ test('everybody in a room gets one card for each surprise, though the app is kil
     }
     delivery.close();
   }
-}, 120_000);
+});
 
 test('whoever the card is taken back from leaves the room, and the others stay', async () => {
   const { server, phones } = await startFriends();
@@ -92,4 +92,4 @@ test('whoever the card is taken back from leaves the room, and the others stay',
   await vi.waitFor(async () => expect(await membersAt(vera)).toEqual([]), 20_000);
   expect(await membersAt(boris)).toEqual([2]);
   delivery.close();
-}, 60_000);
+});

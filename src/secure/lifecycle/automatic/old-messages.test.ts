@@ -74,7 +74,7 @@ test('what waits at the server when all chats must become secure is read in its 
     expect(await textsOf(boris, anna, groupId)).toEqual([texts, texts]);
   }, 30_000);
   for (const phone of [anna, boris]) phone.kill();
-}, 180_000);
+});
 
 test('somebody with the old app is read as ever, and keeps no other chat from becoming secure; with the new one theirs do, too', async () => {
   let boris = await startApp('Boris', false);
@@ -106,7 +106,7 @@ test('somebody with the old app is read as ever, and keeps no other chat from be
     expect(messages[0]).toMatchObject({ readAt: expect.any(Number) });
   }, 30_000);
   for (const phone of [anna, boris, clara]) phone.kill();
-}, 240_000);
+});
 
 test('what an old phone still sends to a secure chat stays out of it, and keeps no other chat from becoming secure', async () => {
   let boris = await startApp('Boris', false);
@@ -131,4 +131,4 @@ test('what an old phone still sends to a secure chat stays out of it, and keeps 
   const isMoved = async () => expect(await anna.keptMessage(id)).toMatchObject({ label: 'From a drawer', ready: true });
   await vi.waitFor(isMoved, 20_000);
   for (const phone of [anna, old, clara]) phone.kill();
-}, 180_000);
+});

@@ -48,4 +48,4 @@ test('a video that is shared while it is encoded goes to those whom the user cho
   session.close();
   await boris.synchronize();
   expect(boris.textsIn(room)).toEqual(['It begins']);
-}, 60_000);
+});

@@ -82,7 +82,7 @@ test('a start that is broken off anywhere goes on without a double or a hole, an
   const before = chat.messages.length;
   await finishChallenge(sendingIn(chat), started);
   expect(chat.messages).toHaveLength(before);
-}, 90_000);
+});
 
 test('a step that was written before somebody came stays where it is, and its author takes another one', async () => {
   const { phones } = await startFriends();
@@ -114,7 +114,7 @@ test('a step that was written before somebody came stays where it is, and its au
   // Else it could be sent by hand once the newcomer has left, and stand there twice.
   expect(theirs.messages.find(({ id }) => id === refused!.id)).toMatchObject({ deleted: true });
   await vi.waitFor(() => expect(challengeThread(chat, root).completion).toBeTruthy(), 20_000);
-}, 90_000);
+});
 
 test('whoever answers last, after somebody has left, is done with that', async () => {
   const { phones } = await startFriends();
@@ -132,4 +132,4 @@ test('whoever answers last, after somebody has left, is done with that', async (
   await boris.refresh();
   await answerChallenge(sendingIn(theirs), root, first, 'Вот');
   expect(challengeThread(theirs, root)).toMatchObject({ completed: true, contributions: { length: 2 } });
-}, 90_000);
+});

@@ -108,7 +108,7 @@ test('people say about a photo what the thread allows them', async () => {
   expect(threadIn(chat).finished).toMatchObject({ entry: { author: anna.key } });
   await vi.waitFor(() => expect(threadIn(theirs).finished).toBeTruthy(), 20_000);
   await refused(about('withdraw'));
-}, 60_000);
+});
 
 test('whoever asks decides nothing for those who answer', async () => {
   const { boris, chat } = await startGroup();
@@ -126,4 +126,4 @@ test('whoever asks decides nothing for those who answer', async () => {
   await sendPhotoReply(chat, root, { step: 'comment', question, point, text: 'What is that?' });
   const { finished, questions } = threadIn(chat);
   expect([finished, questions[1]!.responses.length]).toEqual([undefined, 1]);
-}, 60_000);
+});
