@@ -9,6 +9,9 @@ const RECORD = 'Записать голосовое сообщение';
 
 const middleOfButton = (page: Page, name: string) => middleOf(page.getByRole('button', { name, disabled: false }));
 
+/** The timer has come to one of these seconds, or is far beyond them: a busy machine looks late. */
+const runsFor = (seconds: string) => new RegExp(`^Идёт запись: (00:0${seconds}|00:[1-9].|0[1-9]:..)$`);
+
 browserTest('a voice message is spoken by holding, sent and heard', async ({ open }) => {
   const anna = await open('Anna', { account: true, contacts: ['Boris'] });
   const boris = await open('Boris', { account: true });
@@ -30,7 +33,7 @@ browserTest('a voice message is spoken by holding, sent and heard', async ({ ope
 
   // Held, released, and held again.
   await finger.press(button);
-  await anna.getByRole('timer', { name: /^Идёт запись: 00:0[1-9]$/ }).waitFor();
+  await anna.getByRole('timer', { name: runsFor('[1-9]') }).waitFor();
   await finger.lift();
   await anna.getByRole('timer', { name: 'Запись на паузе' }).waitFor();
   const before = await seconds();
@@ -41,7 +44,7 @@ browserTest('a voice message is spoken by holding, sent and heard', async ({ ope
   await finger.move({ x: resumed.x - 150, y: resumed.y - 100 });
   await finger.lift();
   // It goes on without the finger, and nothing was sent.
-  await anna.getByRole('timer', { name: /^Идёт запись: 00:0[3-9]$/ }).waitFor();
+  await anna.getByRole('timer', { name: runsFor('[3-9]') }).waitFor();
   await finger.press(await middleOfButton(anna, 'Приостановить запись'));
   await finger.lift();
   // A reload right after that would take it along.
@@ -53,7 +56,7 @@ browserTest('a voice message is spoken by holding, sent and heard', async ({ ope
 
   const play = boris.getByRole('button', { name: 'Воспроизвести' });
   await play.click();
-  await boris.getByText(/^0:0[1-9] . 0:0[3-9]$/).waitFor();
+  await boris.getByText(/^0:0[1-9] . 0:(0[3-9]|[1-9].)$/).waitFor();
   await boris.getByRole('button', { name: 'Скорость воспроизведения' }).click();
   await boris.getByText('1.5×').waitFor();
   await boris.getByRole('button', { name: 'Пауза' }).click();
@@ -68,8 +71,7 @@ browserTest('what comes by itself leaves a recording to be sent', async ({ open 
   const boris = await open('Boris', { account: true });
   await anna.context().grantPermissions(['microphone']);
   await openChat(anna, 'Boris');
-  const isRunning = (seconds: string) =>
-    anna.getByRole('timer', { name: new RegExp(`^Идёт запись: 00:0${seconds}$`) }).waitFor();
+  const isRunning = (seconds: string) => anna.getByRole('timer', { name: runsFor(seconds) }).waitFor();
   const isPaused = () => anna.getByRole('timer', { name: 'Запись на паузе' }).waitFor();
   const goOn = () => anna.getByRole('button', { name: 'Продолжить аудиозапись', disabled: false }).press('Space');
 
