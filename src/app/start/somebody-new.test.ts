@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { nativeSessionKeys, SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { secrets } from '@/platform/secrets.memory';
-import { isSomebodyNew } from './somebody-new';
+import { isSomebodyNew, lookForProfileAhead } from './somebody-new';
 
 beforeEach(() => {
   keyValueStore.entries.clear();
@@ -23,4 +23,10 @@ test.each([session, pending, legacy])('whoever has left %s goes through the whol
 test.each([journal, SETTINGS_KEY])('whoever has left %s goes through the whole app', async key => {
   await keyValueStore.setItem(key, '{}');
   expect(await isSomebodyNew()).toBe(false);
+});
+
+test('what was read ahead answers once', async () => {
+  lookForProfileAhead();
+  await secrets.set(session, '{}', 'when-unlocked');
+  expect([await isSomebodyNew(), await isSomebodyNew()]).toEqual([true, false]);
 });

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import { loadLanguagePreference } from '@/core/i18n/language-preference';
 import { loadChatAuraPreference } from '@/ui/theme/chat-aura-preference';
 import { loadThemePreference } from '@/ui/theme/theme-preference';
@@ -14,7 +14,7 @@ export async function loadStoredLook(): Promise<void> {
 /** Reads language, theme and aura at the start; true once texts can be shown. */
 export function useStoredLook(): boolean {
   const [isLanguageReady, setLanguageReady] = useState(false);
-  useEffect(() => {
+  useLayoutEffect(() => {
     const show = () => setLanguageReady(true);
     const timer = setTimeout(show, LANGUAGE_PATIENCE_MS);
     void loadLanguagePreference().then(show);
