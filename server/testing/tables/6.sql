@@ -166,6 +166,13 @@ CREATE TABLE late_envelopes (
     PRIMARY KEY (device, sender, is_message, seq)
   ) STRICT, WITHOUT ROWID;
 CREATE INDEX late_envelopes_by_seq ON late_envelopes (seq);
+CREATE TABLE ringing_calls (
+      session TEXT PRIMARY KEY,
+      caller TEXT NOT NULL REFERENCES people ON DELETE CASCADE,
+      instance TEXT NOT NULL,
+      called TEXT NOT NULL REFERENCES people ON DELETE CASCADE,
+      expires INTEGER NOT NULL
+    ) STRICT;
 CREATE TABLE files (
       file INTEGER PRIMARY KEY,
       sender TEXT NOT NULL REFERENCES people ON DELETE CASCADE,
