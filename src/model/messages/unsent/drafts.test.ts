@@ -106,6 +106,53 @@ test.each(['killed', 'one failure'] as const)('a sent text is there once, wherev
   expect(tries).toBeGreaterThan(3);
 });
 
+const quote = { id: '1'.repeat(32), author: owner, text: 'Tea?' };
+/** All that the next run of the app finds in the field of the chat, and above it. */
+const found = async () => {
+  const next = open();
+  const text = (await next.load(address))?.text;
+  return { text: [text, ...next.takeWords(address)].filter(Boolean).join(), reply: next.reply(address) };
+};
+
+test('what a text answers and what was written beside it are there once, wherever the app ends', async () => {
+  let tries = 0;
+  for (let landed = 0; landed <= tries; landed++) {
+    resetDevice();
+    const before = open();
+    before.answer(address, quote);
+    await before.save(address, draft('No'));
+    before.leaveWords(address, 'Lovely');
+    await before.load(address);
+    expect(device.disk.get(key)).not.toContain('Tea');
+    tries = await withFailingWrite(landed, 'killed', async () => {
+      drafts = open();
+      await drafts.load(address);
+      drafts.answer(address, { ...quote });
+      drafts.leaveWords(address, 'Where?');
+      const words = drafts.takeWords(address);
+      drafts.answer(address, quote);
+      await drafts.save(address, draft(['No', ...words].join()));
+    });
+    const { text, reply } = await found();
+    expect([landed, text, reply]).toEqual([landed, expect.stringMatching(/^No,Lovely(,Where\?)?$/), quote]);
+  }
+  expect(tries).toBeGreaterThan(2);
+  // It leaves with its quote, and what waits beside it stays.
+  drafts.leaveWords(address, 'Later');
+  await drafts.sent({ ...address, stamp: 'No,Lovely,Where?' });
+  expect(await found()).toEqual({ text: 'Later', reply: undefined });
+});
+
+test('words that still have their place are found only if the app ends there', async () => {
+  const release = drafts.holdWords(address, 'Picnic');
+  await drafts.load(address);
+  expect(drafts.takeWords(address)).toEqual([]);
+  expect(await found()).toMatchObject({ text: 'Picnic' });
+  release();
+  await drafts.load(address);
+  expect(device.disk.size).toBe(0);
+});
+
 test('an accepted text stays away while the chat holds it, and comes back when it does not', async () => {
   let isHeld = true;
   await drafts.save(address, draft('Hello'));

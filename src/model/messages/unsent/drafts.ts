@@ -8,6 +8,8 @@ import { leaseProfile, type ProfileLease } from '@/core/crypto/profile/profile-l
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { type KeyValueStore, keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
+import { parseMessageOptions } from '../message-options';
+import type { ReplyReference } from '../message-records';
 import { isPendingTextKey, openUnsent, pendingTextKey, readComposerTextRecovery } from './pending-text';
 
 /** One chat as text: a contact by public key, or a group by id. */
@@ -15,6 +17,14 @@ export type ChatTargetKey = `personal:${string}` | `group:${string}`;
 
 /** One version of the text in a composer. Every edit gives it a new stamp. */
 export type ComposerDraft = { v: 1; text: string; stamp: string };
+
+/** All that a chat has unsent, as one record: what comes to be beside the text is never there twice, or without it. */
+type StoredDraft = ComposerDraft & {
+  /** What the text answers. */
+  replyTo?: ReplyReference | undefined;
+  /** What was written beside the chat, and waits for the composer. */
+  words?: readonly string[];
+};
 
 export type DraftAddress = { owner: string; target: ChatTargetKey };
 
@@ -39,8 +49,17 @@ export type ComposerDraftStore = {
   revokeAccepted(): void;
   watch(address: DraftAddress, removed: () => void): () => void;
   watchSent(address: DraftAddress, sent: (stamp: string) => void): () => void;
+  /** What the user is answering. It belongs to the text: both are stored together, and go together. */
+  reply(address: DraftAddress): ReplyReference | undefined;
+  answer(address: DraftAddress, message: ReplyReference | undefined): void;
+  watchReply(address: DraftAddress, changed: () => void): () => void;
   /** Words whose own place is gone wait for the composer of the chat, until it takes them. */
   leaveWords(address: DraftAddress, words: string): void;
+  /**
+   * For words that still have their place: only the next run of the app would find them waiting, until the function given
+   * back is called.
+   */
+  holdWords(address: DraftAddress, words: string): () => void;
   takeWords(address: DraftAddress): readonly string[];
   watchWords(address: DraftAddress, left: () => void): () => void;
   /** Deletes the draft and the pending texts of a chat, and fails whatever is under way for it. */
@@ -48,6 +67,8 @@ export type ComposerDraftStore = {
 };
 
 const TEXT_LIMIT = 4000;
+/** Stands beside words that wait alone. */
+const NO_TEXT: ComposerDraft = { v: 1, text: '', stamp: 'none' };
 const PROFILE_CHANGED = 'Профиль изменился. Откройте чат снова.';
 
 export function composerDraftKey({ owner, target }: DraftAddress): string {
@@ -57,22 +78,27 @@ export function composerDraftKey({ owner, target }: DraftAddress): string {
   return `roda.composer-draft.v1:${owner}:${target}`;
 }
 
-function openComposerDraft(stored: string | null, identity: Identity): ComposerDraft | undefined {
+function openComposerDraft(stored: string | null, identity: Identity): StoredDraft | undefined {
   const text = openUnsent(stored, identity);
   return text === null ? undefined : parseComposerDraft(JSON.parse(text));
 }
 
-function parseComposerDraft(draft: unknown): ComposerDraft {
+function parseComposerDraft(draft: unknown): StoredDraft {
   if (
     !isRecord(draft) ||
     draft.v !== 1 ||
     !isTextWithin(draft.text, 0, TEXT_LIMIT) ||
-    !isTextWithin(draft.stamp, 1, 96)
+    !isTextWithin(draft.stamp, 1, 96) ||
+    !(draft.words === undefined || isTextList(draft.words))
   ) {
     throw new Error('Не удалось прочитать черновик.');
   }
-  return { v: 1, text: draft.text, stamp: draft.stamp };
+  const { text, stamp, replyTo, words } = draft;
+  return { v: 1, text, stamp, ...parseMessageOptions({ replyTo }), ...(words?.length && { words }) };
 }
+
+const isTextList = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every(text => typeof text === 'string');
 
 /** What the store knows of one chat beside what is stored. */
 class ChatState {
@@ -84,7 +110,15 @@ class ChatState {
   readonly removed = createListeners();
   readonly sent = createListeners<[stamp: string]>();
   readonly left = createListeners();
+  readonly answered = createListeners();
+  reply: ReplyReference | undefined;
   words: string[] = [];
+  /** So many of them the composer has: they stay here until its text is stored. */
+  taken = 0;
+  /** Those that still have their place, by what holds them. */
+  readonly held = new Map<object, string>();
+  /** The words that an earlier run of the app has stored are among these. */
+  hasStoredWords = false;
 
   constructor(readonly key: string) {}
 
@@ -96,7 +130,11 @@ class ChatState {
   forgetAll(): void {
     this.accepted.clear();
     this.remembered = undefined;
+    this.reply = undefined;
     this.words = [];
+    this.taken = 0;
+    this.held.clear();
+    this.hasStoredWords = false;
   }
 }
 
@@ -140,9 +178,40 @@ export function createComposerDraftStore(
     });
   }
 
-  async function dropStored({ key }: ChatState, stamp: string, check: () => Promise<Identity>): Promise<void> {
-    const stored = await storage.getItem(key);
-    if (openComposerDraft(stored, await check())?.stamp === stamp) await storage.removeItem(key);
+  async function read(chat: ChatState, check: () => Promise<Identity>): Promise<StoredDraft | undefined> {
+    const stored = await storage.getItem(chat.key);
+    const draft = openComposerDraft(stored, await check());
+    if (!chat.hasStoredWords) chat.words.splice(chat.taken, 0, ...(draft?.words ?? []));
+    chat.hasStoredWords = true;
+    return draft;
+  }
+
+  /** Stores a draft with the words that wait now, but the first `taken`. Without a text and such words nothing is left. */
+  async function write(chat: ChatState, draft: StoredDraft, check: () => Promise<Identity>, taken = 0): Promise<void> {
+    const { key } = chat;
+    const identity = await check();
+    const whole = parseComposerDraft({ ...draft, words: [...chat.words.slice(taken), ...chat.held.values()] });
+    const text = encryptLocal(whole, identity, randomBytes);
+    if (whole.text || whole.words) await storage.setItem(key, text);
+    else await storage.removeItem(key);
+    try {
+      await check();
+    } catch (error) {
+      if ((await storage.getItem(key)) === text) await storage.removeItem(key);
+      throw error;
+    }
+  }
+
+  async function dropStored(chat: ChatState, stamp: string, check: () => Promise<Identity>): Promise<void> {
+    if ((await read(chat, check))?.stamp === stamp) await write(chat, NO_TEXT, check);
+  }
+
+  /** Stores what stands beside the text anew. What can't be stored is still in memory. */
+  function storeAround(address: DraftAddress, change = (draft: StoredDraft) => draft): void {
+    run(address, async (chat, check) => {
+      const draft = await read(chat, check);
+      if (draft || chat.words.length || chat.held.size) await write(chat, change(draft ?? NO_TEXT), check);
+    }).catch(() => {});
   }
 
   return {
@@ -154,31 +223,35 @@ export function createComposerDraftStore(
 
     load: address =>
       run(address, async (chat, check) => {
-        const stored = await storage.getItem(chat.key);
-        const draft = openComposerDraft(stored, await check());
-        if (!draft) return undefined;
+        const draft = await read(chat, check);
+        if (!draft?.text) return undefined;
         if (chat.accepted.get(draft.stamp)?.()) return undefined;
         chat.accepted.delete(draft.stamp);
         const texts = await storage.getItem(pendingTextKey(chat.key));
         const pending = readComposerTextRecovery(openUnsent(texts, await check()));
-        if (!pending.some(entry => entry.stamp === draft.stamp)) return draft;
-        // The app ended before the draft was dropped. Left here, it would come back once the message is sent.
-        await storage.removeItem(chat.key);
-        return undefined;
+        if (pending.some(entry => entry.stamp === draft.stamp)) {
+          // The app ended before the draft was dropped. Left here, it would come back once the message is sent.
+          await write(chat, NO_TEXT, check);
+          return undefined;
+        }
+        const { replyTo, text, stamp } = draft;
+        if (replyTo && !chat.reply) {
+          chat.reply = replyTo;
+          chat.answered.notify();
+        }
+        return { v: 1, text, stamp };
       }),
 
-    save: (address, draft) =>
-      run(address, async ({ key }, check) => {
-        const text = encryptLocal(parseComposerDraft(draft), await check(), randomBytes);
-        if (draft.text) await storage.setItem(key, text);
-        else await storage.removeItem(key);
-        try {
-          await check();
-        } catch (error) {
-          if ((await storage.getItem(key)) === text) await storage.removeItem(key);
-          throw error;
-        }
-      }),
+    save(address, draft) {
+      const { taken } = chatAt(address);
+      return run(address, async (chat, check) => {
+        // A damaged record gives way to what is typed now.
+        if (!chat.hasStoredWords) await read(chat, check).catch(() => {});
+        await write(chat, { ...draft, replyTo: chat.reply }, check, taken);
+        chat.words.splice(0, taken);
+        chat.taken -= taken;
+      });
+    },
 
     sent: checkpoint =>
       run(checkpoint, async (chat, check) => {
@@ -215,12 +288,36 @@ export function createComposerDraftStore(
 
     watch: (address, removed) => chatAt(address).removed.add(removed),
     watchSent: (address, sent) => chatAt(address).sent.add(sent),
+    reply: address => chatAt(address).reply,
+    answer(address, message) {
+      const chat = chatAt(address);
+      chat.reply = message;
+      chat.answered.notify();
+      // A text that is being sent keeps its own: it may come back.
+      storeAround(address, draft => (chat.accepted.has(draft.stamp) ? draft : { ...draft, replyTo: chat.reply }));
+    },
+    watchReply: (address, changed) => chatAt(address).answered.add(changed),
     leaveWords(address, words) {
       const chat = chatAt(address);
       chat.words.push(words);
       chat.left.notify();
+      if (chat.words.length > chat.taken) storeAround(address);
     },
-    takeWords: address => chatAt(address).words.splice(0),
+    holdWords(address, words) {
+      const { held } = chatAt(address);
+      const place = {};
+      held.set(place, words);
+      storeAround(address);
+      return () => {
+        if (held.delete(place)) storeAround(address);
+      };
+    },
+    takeWords(address) {
+      const chat = chatAt(address);
+      const words = chat.words.slice(chat.taken);
+      chat.taken = chat.words.length;
+      return words;
+    },
     watchWords: (address, left) => chatAt(address).left.add(left),
 
     remove(address, isDue = () => true) {

@@ -16,6 +16,8 @@ const [secret, hello] = texts as [ChatMessage, ChatMessage];
 test('what is deleted while somebody is busy with it is neither shown, answered nor forwarded', async () => {
   let messages = texts;
   const chat = {
+    publicKey: keyOf(1),
+    target: `personal:${keyOf(2)}`,
     stagedText: () => false,
     authorOf: () => keyOf(1),
     messageOf: ({ id }) => messages.find(message => message.id === id),
@@ -60,6 +62,8 @@ test.each([
   ['Out of order', 'Out of order'],
 ])('a reaction that fails with “%s” says “%s”', async (failure, notice) => {
   const chat = {
+    publicKey: keyOf(1),
+    target: `personal:${keyOf(2)}`,
     stagedText: () => false,
     authorOf: () => keyOf(1),
     messageOf: () => hello,

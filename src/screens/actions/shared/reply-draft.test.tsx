@@ -2,7 +2,6 @@ import { act, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { cached, jpeg } from '@/chat/media/prepare/photo.fixture';
 import type { Attachment } from '@/core/formats/attachment';
-import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { files } from '@/platform/files.memory';
@@ -28,11 +27,13 @@ function messageOf(kind: 'image' | 'video', id = '1'): ChatMessage {
   return { id: id.repeat(32), from: 'peer', text: '', time: 1, status: 'delivered', attachment };
 }
 
-/** A chat that has a file for each message as soon as `arrive` is called. */
-function slowChat() {
+/** A chat with somebody that has a file for each message as soon as `arrive` is called. */
+function slowChat(peer = 'b') {
   let arrive = () => {};
   const arrival = new Promise<void>(resolve => (arrive = resolve));
-  const source: MediaSource = {
+  const source: Parameters<typeof useReplyDraft>[0] = {
+    publicKey: author,
+    target: `personal:${peer.repeat(64)}`,
     async attachmentData(message) {
       await arrival;
       return { meta: message.attachment!, bytes: still };
@@ -72,7 +73,7 @@ test('a picture that comes too late belongs to nobody', async () => {
   expect(second).toEqual({ id: '4'.repeat(32), author, text: 'Hello' });
   unmount();
   // Whoever comes back to the chat still answers it, and in no other one.
-  const open = (chat: MediaSource) => renderHook(() => useReplyDraft(chat, () => false)).result.current.reply;
-  expect([open(source), open(slowChat().source)]).toEqual([second, undefined]);
+  const open = (chat: typeof source) => renderHook(() => useReplyDraft(chat, () => false)).result.current.reply;
+  expect([open(source), open(slowChat('c').source)]).toEqual([second, undefined]);
   expect(cached().filter(uri => uri.endsWith('.jpg'))).toEqual([]);
 });

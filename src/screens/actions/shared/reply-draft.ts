@@ -1,44 +1,42 @@
-import { useEffect, useReducer, useRef } from 'react';
+import { useCallback, useEffect, useRef, useSyncExternalStore } from 'react';
 import { followWithin, raceAbort } from '@/basics/abort';
 import { createPosterThumbnail } from '@/chat/media/prepare/posters';
+import type { OpenChat } from '@/chat/open-chat';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource } from '@/core/storage/cache/media-resources';
 import type { AnyMessage, MessageRef, ReplyReference } from '@/model/messages/message-records';
+import { composerDrafts } from '@/model/messages/unsent/drafts';
 import { pictured, replyReference } from '@/screens/message/bubble/quoted-message';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 /** Nobody waits longer for the little picture of what is answered. */
 const LONGEST_MS = 8000;
 
-/** A message that is being answered: as it was chosen, and with the picture that was made for it since. */
-type Choice = { plain: ReplyReference; full?: ReplyReference };
+type AnsweredChat = MediaSource & Pick<OpenChat, 'publicKey' | 'target'>;
 
-/** What is being answered in each chat, as long as the app runs: whoever looks into another one goes on with their answer. */
-const choices = new WeakMap<MediaSource, Choice>();
+const addressOf = ({ publicKey: owner, target }: AnsweredChat) => ({ owner, target });
 
-/** The message that the user is answering in an open chat, whose media `source` has: no longer once it `isGone`. */
-export function useReplyDraft(source: MediaSource | undefined, isGone: (quoted: MessageRef) => boolean) {
-  const choice = source && choices.get(source);
-  const [, draw] = useReducer((count: number) => count + 1, 0);
-  const setChoice = (next: Choice | undefined) => {
-    if (!source) return;
-    if (next) choices.set(source, next);
-    else choices.delete(source);
-    draw();
-  };
+/** The message that the user is answering in an open chat, also after they looked into another one: no longer once it `isGone`. */
+export function useReplyDraft(chat: AnsweredChat | undefined, isGone: (quoted: MessageRef) => boolean) {
+  const read = () => chat && composerDrafts.reply(addressOf(chat));
+  const watch = useCallback(
+    (changed: () => void) => (chat ? composerDrafts.watchReply(addressOf(chat), changed) : () => {}),
+    [chat],
+  );
+  const chosen = useSyncExternalStore(watch, read, read);
   const picture = useRef<{ stop: () => void; ready?: Promise<ReplyReference> | undefined }>(undefined);
   const drop = () => {
     picture.current?.stop();
     picture.current = undefined;
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: another chat has none of this one's media
-  useEffect(() => drop, [source]);
+  useEffect(() => drop, [chat]);
 
   const choose = (plain: ReplyReference | undefined) => {
     drop();
-    setChoice(plain && { plain });
+    if (chat) composerDrafts.answer(addressOf(chat), plain);
   };
-  const fetchPicture = async (message: AnyMessage, plain: ReplyReference, from: MediaSource) => {
+  const fetchPicture = async (message: AnyMessage, plain: ReplyReference, from: AnsweredChat) => {
     const { controller, close } = followWithin(LONGEST_MS);
     const { signal } = controller;
     const ready = raceAbort(thumbnailOf(from, message, signal), signal, 'The picture came too late')
@@ -51,28 +49,29 @@ export function useReplyDraft(source: MediaSource | undefined, isGone: (quoted: 
     };
     const full = await ready;
     close();
-    if (choices.get(from)?.plain === plain) setChoice({ plain, full });
+    if (full !== plain && composerDrafts.reply(addressOf(from)) === plain) composerDrafts.answer(addressOf(from), full);
   };
 
   const unlessGone = (reply: ReplyReference | undefined) => (reply && !isGone(reply) ? reply : undefined);
 
   return {
-    reply: unlessGone(choice?.full ?? choice?.plain),
+    reply: unlessGone(chosen),
     setReply: useSteadyHandler(choose),
     selectReply: useSteadyHandler((message: AnyMessage, author: string) => {
       const plain = replyReference(message, author);
       choose(plain);
       const { attachment, deleted } = message;
       const isMissing = !plain.thumbnail && (attachment?.kind === 'image' || attachment?.kind === 'video');
-      if (isMissing && source && !deleted) void fetchPicture(message, plain, source);
+      if (isMissing && chat && !deleted) void fetchPicture(message, plain, chat);
     }),
-    replyForSend: useSteadyHandler(async () =>
-      unlessGone(choice && (await (picture.current?.ready ?? choice.full ?? choice.plain))),
-    ),
+    replyForSend: useSteadyHandler(async () => unlessGone(chosen && (await (picture.current?.ready ?? chosen)))),
     /** After a send: a reply chosen since stays. */
     clearSavedReply: useSteadyHandler((sent: ReplyReference | undefined) => {
-      const known = source && choices.get(source);
-      if (known && (sent === known.plain || sent === known.full)) setChoice(undefined);
+      const known = read();
+      // Its picture may have come since.
+      if (chat && sent && known?.id === sent.id && known.author === sent.author) {
+        composerDrafts.answer(addressOf(chat), undefined);
+      }
     }),
   };
 }

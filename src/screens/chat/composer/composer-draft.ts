@@ -95,7 +95,10 @@ export function createComposerDraft(owner: string | undefined, target: ChatTarge
   };
   const takeWords = () => {
     const words = address && isLoaded && isCurrent() ? composerDrafts.takeWords(address) : [];
-    if (words.length) write([value.text, ...words].filter(Boolean).join('\n').slice(0, MESSAGE_TEXT_LIMIT));
+    if (!words.length) return;
+    write([value.text, ...words].filter(Boolean).join('\n').slice(0, MESSAGE_TEXT_LIMIT));
+    // Nothing else holds them any more.
+    flush();
   };
   const load = async () => {
     if (!address) return;

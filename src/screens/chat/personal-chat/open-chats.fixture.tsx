@@ -23,6 +23,8 @@ export async function openChats(letters: readonly string[], more: Partial<Dialog
     const outgoingErrors = new Map<string, string>();
     Object.assign(dialog.conversation, {
       identity: { publicKey: hub.publicKey },
+      publicKey: hub.publicKey,
+      target: `personal:${contact.publicKey}`,
       authorOf: ({ from }: { from: string }) => (from === 'me' ? hub.publicKey : contact.publicKey),
       messageOf: ({ id }: MessageRef) => dialog.messages.find(message => message.id === id),
       stagedText: () => false,
