@@ -1,4 +1,6 @@
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { PROJECT } from '../../scripts/run-program';
 import { openChat, openContacts, write } from './phone-steps';
 import { phoneTest } from './phone-test';
 
@@ -32,4 +34,54 @@ phoneTest('whoever leaves the app finds what they had begun, and no pressed noti
   await boris.do('goBack');
   await boris.do('goBack');
   await boris.sees('Are you there?');
+});
+
+phoneTest('the words of what was half done are there after the system has ended the app', async stage => {
+  const [anna] = await openContacts(stage, 'Anna', 'Boris');
+  const endBehindAnother = async () => {
+    await anna.do('leave');
+    await wait(1000);
+    await anna.kill();
+    await anna.start();
+  };
+  const finds = (words: string) =>
+    anna.until(`“${words}” in the message field`, async () => (await anna.valueOf('Сообщение')) === words);
+
+  await openChat(anna, 'Boris');
+  await anna.do('willPick', join(PROJECT, 'assets/app-icon/icon.png'));
+  for (const name of ['Действия в разговоре', 'Галерея']) await anna.press(name);
+  await anna.type('Подпись к фото или видео', 'The lake');
+  // Whoever comes back finds them where they were, and not a second time.
+  await anna.do('leave');
+  await wait(500);
+  await anna.do('comeBack');
+  await endBehindAnother();
+  await openChat(anna, 'Boris');
+  await finds('The lake');
+
+  for (const name of ['Действия в разговоре', 'Полезное вместе', /^Сговорились/]) await anna.press(name);
+  await anna.type('Название события', 'Picnic');
+  await endBehindAnother();
+  await openChat(anna, 'Boris');
+  await finds('The lake\nPicnic');
+
+  await anna.do('willPick', join(PROJECT, 'assets/app-icon/icon.png'));
+  for (const name of ['Действия в разговоре', 'Полезное вместе', /^Покажи где/, 'Галерея']) await anna.press(name);
+  await anna.press(/^icon/, 'img');
+  await anna.type('Комментарий…', 'Which half?');
+  await endBehindAnother();
+  await openChat(anna, 'Boris');
+  await finds('The lake\nPicnic\nWhich half?');
+
+  // The caption of a status is for no single chat: the next status has it.
+  await anna.press('К списку собеседников');
+  const photograph = async () => {
+    await anna.do('allow', 'android.permission.CAMERA');
+    for (const name of ['Мой статус', 'Режим фото', 'Сделать фото']) await anna.press(name);
+  };
+  await photograph();
+  await anna.type('Подпись к фото или видео', 'The waves');
+  await endBehindAnother();
+  await photograph();
+  await anna.until('the caption', async () => (await anna.valueOf('Подпись к фото или видео')) === 'The waves');
 });

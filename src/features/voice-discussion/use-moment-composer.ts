@@ -2,10 +2,10 @@ import { useRef, useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import type { OutgoingIntent } from '@/chat/outgoing-intent';
 import type { VoiceMessage } from '@/core/formats/voice-message';
-import { useUnsentWords } from '@/screens/chat/composer/unsent-words';
 import { useVoiceRecording } from '@/screens/media/recording/use-voice-recording';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useTask } from '@/ui/kit/hooks/use-task';
+import { useUnsentWords } from '@/ui/kit/windows/unsent-words';
 import type { VoiceDiscussionMoment } from './discussion-index';
 
 export type MomentContent = { text: string } | { voice: VoiceMessage; place: OutgoingIntent | undefined };
@@ -38,7 +38,7 @@ export function useMomentComposer({ chat, moment, onSend, onSpeak }: ComposerOpt
     () => chat.reserveOutgoing(),
     { pauseOnRelease: true, scope: chat, calling: useCallBusy() },
   );
-  useUnsentWords(chat, isSending ? '' : draft);
+  useUnsentWords(isSending ? '' : draft);
   const isLocked = isSending || recorder.starting || recorder.hasRecording || recorder.processing;
   const begin = () => {
     setSaved(false);

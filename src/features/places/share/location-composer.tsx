@@ -6,7 +6,6 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { GeoPoint } from '@/model/messages/live-location';
 import { formatStaticPlace, STATIC_PLACE_CAPTION_LIMIT } from '@/model/messages/place-text';
-import { composerDrafts } from '@/model/messages/unsent/drafts';
 import { hasAppSettings, openAppSettings } from '@/platform/open-link';
 import type { ToolChat } from '@/screens/chat/tools/chat-tool';
 import { Button } from '@/ui/kit/controls/button';
@@ -17,6 +16,7 @@ import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { NativeSheet } from '@/ui/kit/windows/native-sheet';
+import { useUnsentWords } from '@/ui/kit/windows/unsent-words';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { PlaceFailure } from '../cards/place-window';
 import { LocationMap } from '../map/location-map';
@@ -45,12 +45,8 @@ export function LocationComposer({ chat, locations, replies, showNewest, onClose
   const [duration, setDuration] = useState<number>(DURATIONS[1][1]);
   const [caption, setCaption] = useState('');
   const words = caption.trim();
-  useBegunWork(words !== '');
-  const leave = () => {
-    // What was written and not sent waits in the message field of the chat.
-    if (words) composerDrafts.leaveWords({ owner: chat.publicKey, target: chat.target }, words);
-    onClose();
-  };
+  useBegunWork(words !== '', 'app');
+  useUnsentWords(isBusy ? '' : words);
   const canSend = point !== undefined && !isLocating && !isBusy;
 
   const send = (deliver: (point: GeoPoint) => Promise<unknown>) =>
@@ -58,6 +54,7 @@ export function LocationComposer({ chat, locations, replies, showNewest, onClose
       const now = canSend && (await fresh());
       if (!now) return;
       await deliver(now);
+      setCaption('');
       onClose();
     }, say);
   // Who had to wait for the server would begin a second time without a network, and then end only one of the two.
@@ -95,7 +92,7 @@ export function LocationComposer({ chat, locations, replies, showNewest, onClose
     />
   );
   return (
-    <NativeSheet title={t('Местоположение')} titleFontSize={21} busy={isBusy} onClose={leave}>
+    <NativeSheet title={t('Местоположение')} titleFontSize={21} busy={isBusy} onClose={onClose}>
       <SectionText style={looks.text}>{t('Ближе, даже когда вы далеко')}</SectionText>
       {point ? (
         <LocationMap point={point} />

@@ -1,4 +1,4 @@
-import { useEffect, useReducer, useState } from 'react';
+import { useEffect, useMemo, useReducer, useState } from 'react';
 import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { StoryDraftPreparation } from '@/chat/stories/story-draft';
@@ -11,6 +11,7 @@ import { NativeCapture } from '@/screens/media/capture/native-capture';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useNetworkReturn } from '@/ui/kit/hooks/network-return';
 import { useShown } from '@/ui/kit/hooks/use-shown';
+import { WordsChat } from '@/ui/kit/windows/unsent-words';
 import { PendingStories } from '../pending-stories';
 
 type StatusComposerProps = {
@@ -29,6 +30,12 @@ export function NativeStatusComposer({ hub, count, onClose, onView }: StatusComp
   const isShown = useShown();
   const [draft] = useState(() => new StoryDraftPreparation());
   useEffect(() => () => draft.clear(), [draft]);
+  // A caption is for no single chat: what is left of it waits for the next status.
+  const { publicKey } = hub;
+  const ownWords = useMemo(
+    () => (publicKey ? { publicKey, target: `personal:${publicKey}` as const } : undefined),
+    [publicKey],
+  );
 
   const publish = async (file: PickedFile, onPublished: () => void, onQueued: () => void) => {
     const contacts = await listContacts();
@@ -43,18 +50,20 @@ export function NativeStatusComposer({ hub, count, onClose, onView }: StatusComp
     await queued;
   };
   return (
-    <NativeCapture
-      count={count}
-      recipients={recipients}
-      quality={quality}
-      qualityError={error}
-      onRetryQuality={retry}
-      pending={<PendingStories hub={hub} />}
-      onDraft={file => (file && quality ? warmStory(draft, file, quality) : draft.clear())}
-      onReady={publish}
-      onClose={onClose}
-      onView={onView}
-    />
+    <WordsChat.Provider value={ownWords}>
+      <NativeCapture
+        count={count}
+        recipients={recipients}
+        quality={quality}
+        qualityError={error}
+        onRetryQuality={retry}
+        pending={<PendingStories hub={hub} />}
+        onDraft={file => (file && quality ? warmStory(draft, file, quality) : draft.clear())}
+        onReady={publish}
+        onClose={onClose}
+        onView={onView}
+      />
+    </WordsChat.Provider>
   );
 }
 

@@ -12,6 +12,7 @@ import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useBegunWords } from '@/ui/kit/windows/unsent-words';
 import { PillButton } from './pill-button';
 import { onPicture } from './white-text';
 
@@ -39,6 +40,7 @@ export function CommentLine({ hub, entry, unsent, preview, onWriting, onFocus, o
   const [isFocused, setFocused] = useState(false);
   const [error, say] = useNotice();
   const { isBusy, run } = useTask();
+  useBegunWords(isBusy ? '' : text);
   const isBlank = text.trim() === '';
   const tell = useSteadyHandler(onWriting);
   const isWriting = isFocused || !isBlank || isBusy;

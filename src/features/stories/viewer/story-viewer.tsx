@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { Animated, StyleSheet, View } from 'react-native';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { ServerStoryEntry } from '@/chat/stories/feed';
@@ -14,6 +14,7 @@ import { useNetworkReturn } from '@/ui/kit/hooks/network-return';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { WordsChat } from '@/ui/kit/windows/unsent-words';
 import { PendingStories } from '../pending-stories';
 import { PillButton } from './pill-button';
 import { Scrim } from './scrim';
@@ -69,16 +70,24 @@ export function NativeStoryViewer({
   }));
   useEffect(() => () => adoptStorySession(hub, []), [hub]);
   // Whoever leaves, is called, or writes about a status that goes, loses no words.
-  useEffect(
-    () => () => {
+  const owner = isOwn ? undefined : hub.publicKey;
+  const chat = useMemo(
+    () => (owner ? { publicKey: owner, target: `personal:${author}` as const } : undefined),
+    [owner, author],
+  );
+  useEffect(() => {
+    if (!chat) return;
+    const address = { owner: chat.publicKey, target: chat.target };
+    const stop = composerDrafts.watch(address, () => unsent.clear());
+    return () => {
+      stop();
       const words = [...unsent.values()].map(text => text.trim()).filter(Boolean);
-      if (!words.length || !hub.publicKey) return;
-      composerDrafts.leaveWords({ owner: hub.publicKey, target: `personal:${author}` }, words.join('\n'));
+      if (!words.length) return;
+      composerDrafts.leaveWords(address, words.join('\n'));
       hub.toast = 'Ваши слова ждут в поле сообщения чата.';
       hub.emit();
-    },
-    [hub, author, unsent],
-  );
+    };
+  }, [hub, chat, unsent]);
 
   const index = Math.max(
     0,
@@ -128,63 +137,65 @@ export function NativeStoryViewer({
     }
   };
   return (
-    <SequencedModal animationType="fade" edgeToEdgeBarStyle="light-content" onRequestClose={onClose}>
-      <View ref={page.ref} onLayout={page.onLayout} aria-modal style={styles.page}>
-        {entry ? (
-          <StoryPage
-            key={`${visit} ${entry.id}`}
-            hub={hub}
-            entries={entries}
-            index={index}
-            isOwn={isOwn}
-            error={error}
-            isHeld={isHeld}
-            isMuted={isMuted}
-            unsent={unsent}
-            progress={progress}
-            words={words}
-            inset={(page.inset || insets.bottom) + uiSize(8)}
-            onWish={turn}
-            onHold={() => setHeld(true)}
-            onKeep={isWanted => {
-              isKept.current = isWanted;
-            }}
-            onFailure={() => failed.current.add(entry.id)}
-            onRetry={retry}
-            onDelete={() => void remove(entry)}
-            onFocus={page.reveal}
-            onClose={onClose}
-          />
-        ) : (
-          <View style={styles.empty}>
-            <SectionText style={[onPicture.text, onPicture.centred]}>
-              {isLoading ? t('Загрузка…') : error ? t(error) : t('Пока нет активных историй.')}
-            </SectionText>
-            {error !== '' && !isLoading && <PillButton label={t('Повторить загрузку')} onPress={retry} />}
-            {isOwn && <PendingStories hub={hub} />}
-          </View>
-        )}
-        <Animated.View style={[styles.head, { opacity: words, paddingTop: insets.top + uiSize(10) }]}>
-          <Scrim edge="top" />
-          <View style={onPicture.bar}>
-            <ViewerHead
-              author={author}
-              count={entries.length}
+    <WordsChat.Provider value={chat}>
+      <SequencedModal animationType="fade" edgeToEdgeBarStyle="light-content" onRequestClose={onClose}>
+        <View ref={page.ref} onLayout={page.onLayout} aria-modal style={styles.page}>
+          {entry ? (
+            <StoryPage
+              key={`${visit} ${entry.id}`}
+              hub={hub}
+              entries={entries}
               index={index}
-              entry={entry}
-              progress={progress}
-              onStep={direction => turn(direction > 0 ? 'next' : 'previous')}
+              isOwn={isOwn}
+              error={error}
               isHeld={isHeld}
-              onHold={() => setHeld(!isHeld)}
               isMuted={isMuted}
-              onMute={() => setMuted(!isMuted)}
-              onAdd={onAdd}
+              unsent={unsent}
+              progress={progress}
+              words={words}
+              inset={(page.inset || insets.bottom) + uiSize(8)}
+              onWish={turn}
+              onHold={() => setHeld(true)}
+              onKeep={isWanted => {
+                isKept.current = isWanted;
+              }}
+              onFailure={() => failed.current.add(entry.id)}
+              onRetry={retry}
+              onDelete={() => void remove(entry)}
+              onFocus={page.reveal}
               onClose={onClose}
             />
-          </View>
-        </Animated.View>
-      </View>
-    </SequencedModal>
+          ) : (
+            <View style={styles.empty}>
+              <SectionText style={[onPicture.text, onPicture.centred]}>
+                {isLoading ? t('Загрузка…') : error ? t(error) : t('Пока нет активных историй.')}
+              </SectionText>
+              {error !== '' && !isLoading && <PillButton label={t('Повторить загрузку')} onPress={retry} />}
+              {isOwn && <PendingStories hub={hub} />}
+            </View>
+          )}
+          <Animated.View style={[styles.head, { opacity: words, paddingTop: insets.top + uiSize(10) }]}>
+            <Scrim edge="top" />
+            <View style={onPicture.bar}>
+              <ViewerHead
+                author={author}
+                count={entries.length}
+                index={index}
+                entry={entry}
+                progress={progress}
+                onStep={direction => turn(direction > 0 ? 'next' : 'previous')}
+                isHeld={isHeld}
+                onHold={() => setHeld(!isHeld)}
+                isMuted={isMuted}
+                onMute={() => setMuted(!isMuted)}
+                onAdd={onAdd}
+                onClose={onClose}
+              />
+            </View>
+          </Animated.View>
+        </View>
+      </SequencedModal>
+    </WordsChat.Provider>
   );
 }
 

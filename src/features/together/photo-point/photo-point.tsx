@@ -94,7 +94,7 @@ function hiddenMessages({ hidden, rootOf, roots }: PhotoPointPresentation): Read
 }
 
 function photoPointWindow(tool: ToolChat<OpenPhotoPoint>, { index }: PhotoPointPresentation): ReactNode {
-  const { chat, name, nameOf, people, opened, open, close, afterwards, wordsTo } = tool;
+  const { chat, name, nameOf, people, opened, open, close, afterwards } = tool;
   if (!chat || !opened) return undefined;
   const leave = () => {
     close();
@@ -120,7 +120,6 @@ function photoPointWindow(tool: ToolChat<OpenPhotoPoint>, { index }: PhotoPointP
     thread && (
       <OpenThread
         chat={chat}
-        wordsTo={wordsTo}
         thread={thread}
         initialQuestion={opened.question}
         company={{ people, nameOf }}

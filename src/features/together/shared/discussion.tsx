@@ -2,7 +2,6 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { requestTogetherChat } from '@/chat/chat-requests';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
-import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolEntry } from '@/model/activities/packet-text';
@@ -21,13 +20,11 @@ import { useTogetherSharedCard } from './use-shared-card';
 
 type SharedDiscussionProps = {
   entry: ToolEntry;
-  /** Where the card stands. */
-  cardChat: OpenChat | undefined;
   onClose: () => void;
 };
 
 /** Opens what a shared card leads to, once it has come to this device. */
-export function TogetherSharedDiscussion({ entry, cardChat, onClose }: SharedDiscussionProps) {
+export function TogetherSharedDiscussion({ entry, onClose }: SharedDiscussionProps) {
   const { card, group, chat, discussion, isLoading, nameOf, members } = useTogetherSharedCard(entry);
   if (!card) return null;
   if (!group || !chat || !discussion) return <WaitingPage card={card} isLoading={isLoading} onClose={onClose} />;
@@ -35,7 +32,6 @@ export function TogetherSharedDiscussion({ entry, cardChat, onClose }: SharedDis
     <OpenDiscussion
       card={card}
       chat={chat}
-      wordsTo={cardChat}
       name={companyOf(members, chat.publicKey)}
       people={members}
       nameOf={nameOf}
@@ -84,7 +80,6 @@ function WaitingPage({ card, isLoading, onClose }: WaitingPageProps) {
 type OpenDiscussionProps = {
   card: TogetherSharedCardRecord;
   chat: GroupConversation;
-  wordsTo: OpenChat | undefined;
   name: string;
   people: readonly ToolPerson[];
   nameOf: (publicKey: string) => string;

@@ -6,7 +6,7 @@ import { TogetherSharedDiscussion } from './discussion';
 import { TogetherSharedCard } from './shared-card';
 
 /** Cards that lead to what several people, each of them a contact, talk about in a room of its own. */
-export const useSharedCards: ChatTool<ToolEntry> = ({ chat, entries, opened, open, close, afterwards }) => {
+export const useSharedCards: ChatTool<ToolEntry> = ({ entries, opened, open, close, afterwards }) => {
   // The card may have been deleted since it was opened.
   const entry = opened && entries.find(each => entryKey(each) === entryKey(opened));
   return {
@@ -21,7 +21,6 @@ export const useSharedCards: ChatTool<ToolEntry> = ({ chat, entries, opened, ope
     window: entry && readTogetherSharedCard(entry) && (
       <TogetherSharedDiscussion
         entry={entry}
-        cardChat={chat}
         onClose={() => {
           close();
           afterwards();

@@ -114,7 +114,7 @@ type OpenPanelProps = ToolChat<OpenExperiment> & {
   index: SurprisePresentation['index'];
 };
 
-function OpenPanel({ chat, name, people, opened, index, close, showNewest, afterwards, wordsTo }: OpenPanelProps) {
+function OpenPanel({ chat, name, people, opened, index, close, showNewest, afterwards }: OpenPanelProps) {
   useLanguage();
   const { tool, root } = opened;
   const { isBusy, run } = useTask();
@@ -124,7 +124,7 @@ function OpenPanel({ chat, name, people, opened, index, close, showNewest, after
     next?.();
   };
   const send = useStepSender(chat);
-  const panel = { tool, chat, wordsTo, room: name, people, index, root, send, isBusy, run, discuss: leave(showNewest) };
+  const panel = { tool, chat, room: name, people, index, root, send, isBusy, run, discuss: leave(showNewest) };
   if (tool === 'help') {
     return (
       <TogetherToolsSheet title={t('Наши помогут')} busy={isBusy} onClose={leave()}>

@@ -8,6 +8,7 @@ import { entryRef, type ToolEntry } from '@/model/activities/packet-text';
 import type { MessageOptions } from '@/model/messages/message-records';
 import { composerDrafts } from '@/model/messages/unsent/drafts';
 import { useTask } from '@/ui/kit/hooks/use-task';
+import { WordsChat } from '@/ui/kit/windows/unsent-words';
 import { useExperiment } from './use-experiment';
 
 afterEach(cleanup);
@@ -53,7 +54,7 @@ function openEvent(begun: boolean) {
       const { isBusy, run } = useTask();
       return useExperiment({ tool: 'surprise', chat, room: 'Lake', people, index, root, send, isBusy, run });
     },
-    { initialProps: people },
+    { initialProps: people, wrapper: props => <WordsChat.Provider value={chat} {...props} /> },
   );
   const catchUp = () => {
     index = buildExperimentIndex([...entries], people);

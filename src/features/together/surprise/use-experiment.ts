@@ -19,11 +19,11 @@ import {
 } from '@/model/activities/experiment/threads';
 import { refKey, sameRef } from '@/model/activities/packet-text';
 import type { MessageOptions, MessageRef } from '@/model/messages/message-records';
-import { useUnsentWords } from '@/screens/chat/composer/unsent-words';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
 import type { RunTask } from '@/ui/kit/hooks/use-task';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
+import { useBegunWords, useUnsentWords } from '@/ui/kit/windows/unsent-words';
 import { showEntries } from '../seen/use-seen';
 import { SAVED, useHeldUp } from '../shared/use-held-up';
 import type { TogetherExperiment } from '../tools/catalogue';
@@ -32,8 +32,6 @@ import type { SendStep } from '../tools/tool-sender';
 export type ExperimentOptions = {
   tool: TogetherExperiment;
   chat: OpenChat;
-  /** The chat whose message field takes what the user was writing, where `chat` has none. */
-  wordsTo?: OpenChat | undefined;
   /** What the chat is called. */
   room: string;
   people: readonly ToolPerson[];
@@ -67,7 +65,7 @@ const CHANGED = 'Эта история или ваше действие изме
 
 /** What somebody begins or has open, and all that they can do there. */
 export function useExperiment(options: ExperimentOptions) {
-  const { tool, chat, wordsTo = chat, room, people, index, root, send, isBusy, run } = options;
+  const { tool, chat, room, people, index, root, send, isBusy, run } = options;
   const own = chat.publicKey;
   const [selected, setSelected] = useState(root ? refKey(root) : '');
   const [draft, setDraft] = useState<ExperimentDraft>(() => emptyDraft(tool));
@@ -80,7 +78,10 @@ export function useExperiment(options: ExperimentOptions) {
   const published = useRef<ExperimentDraft>(undefined);
 
   const isWritten = Object.values(draft).flat().some(Boolean);
-  useBegunWork(input !== '' || isWritten);
+  useBegunWork(isWritten);
+  useBegunWork(input !== '', 'app');
+  const { title, note, comments, comment, items } = draft;
+  useBegunWords(isBusy ? '' : [title, note, ...comments, comment, ...items].filter(Boolean).join('\n'));
 
   const members = people
     .map(({ publicKey }) => publicKey)
@@ -125,7 +126,7 @@ export function useExperiment(options: ExperimentOptions) {
   };
   const isMissing = selected !== '' && !thread;
   const isOver = isMissing || isStopped || !!thread?.resolved;
-  const leaveInput = useUnsentWords(wordsTo, input, () => {
+  const leaveInput = useUnsentWords(input, () => {
     setInput('');
     say('Ваши слова ждут в поле сообщения чата.');
   });

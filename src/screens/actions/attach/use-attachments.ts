@@ -15,6 +15,7 @@ import { useTask } from '@/ui/kit/hooks/use-task';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { askToDiscard } from '@/ui/kit/windows/ask-to-discard';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
+import { useBegunWords } from '@/ui/kit/windows/unsent-words';
 
 /** Something else that can be done in the chat. */
 export type AttachmentRow = MessageAction & {
@@ -40,6 +41,8 @@ export function useAttachments({ sender, onContact, onQueued, onClose }: Attachm
   const [error, setError] = usePassingText();
   const { items, held, change } = usePickedFiles();
   useBegunWork(items.length > 0);
+  // Once they are being sent nothing is held any more.
+  useBegunWords((held.current ?? []).flatMap(({ caption }) => caption || []).join('\n'));
   /** The photo on which something is being covered. */
   const [covering, setCovering] = useState<PickedFile>();
   const canCover = useCleanCopyAllowed();

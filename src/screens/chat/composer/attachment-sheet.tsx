@@ -7,6 +7,7 @@ import { ChatAttachments } from '@/screens/actions/attach/attachment-sheet';
 import { ReelSection } from '@/screens/actions/attach/reel-section';
 import type { AttachmentRow } from '@/screens/actions/attach/use-attachments';
 import type { useReplyDraft } from '@/screens/actions/shared/reply-draft';
+import { WordsChat } from '@/ui/kit/windows/unsent-words';
 
 type ChatAttachmentSheetProps = {
   chat: OpenChat;
@@ -38,15 +39,17 @@ export function ChatAttachmentSheet(props: ChatAttachmentSheetProps) {
     );
   const Sheet = isReel ? ReelSection : ChatAttachments;
   return (
-    <Sheet
-      sender={pickedMediaSender(chat, options)}
-      onContact={hasContacts ? sendCard : undefined}
-      more={more}
-      onQueued={() => {
-        clearSavedReply(replyTo);
-        onQueued();
-      }}
-      onClose={onClose}
-    />
+    <WordsChat.Provider value={chat}>
+      <Sheet
+        sender={pickedMediaSender(chat, options)}
+        onContact={hasContacts ? sendCard : undefined}
+        more={more}
+        onQueued={() => {
+          clearSavedReply(replyTo);
+          onQueued();
+        }}
+        onClose={onClose}
+      />
+    </WordsChat.Provider>
   );
 }

@@ -49,8 +49,6 @@ export type ToolChat<What = unknown> = {
   readonly replies?: ReplyDraft;
   /** Leads to where people talk: to the newest message. */
   readonly showNewest: () => void;
-  /** The chat whose message field takes what somebody was writing in a tool, where this one has none. */
-  readonly wordsTo?: OpenChat | undefined;
   /** What follows when the user has closed an activity: a chat shows its newest message. */
   readonly afterwards: () => void;
 };

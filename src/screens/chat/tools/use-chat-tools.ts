@@ -1,4 +1,4 @@
-import { createElement, Fragment, type ReactNode, useMemo, useRef, useState } from 'react';
+import { createElement, Fragment, type ReactNode, useContext, useMemo, useRef, useState } from 'react';
 import { useGrownList } from '@/basics/grown-list';
 import type { OpenChat } from '@/chat/open-chat';
 import { messageKey } from '@/model/activities/chat-steps';
@@ -7,6 +7,7 @@ import type { AnyMessage } from '@/model/messages/message-records';
 import type { ToolMessage } from '@/screens/message/bubble/tool-message';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { TogetherToolsPortal } from '@/ui/kit/windows/tool-host';
+import { WordsChat } from '@/ui/kit/windows/unsent-words';
 import { type ChatTool, chatTools, type OpenTool, type ToolChat } from './chat-tool';
 
 type ChatToolsOptions<Message> = Omit<ToolChat, 'entries' | 'opened' | 'open' | 'openMessage' | 'close'> & {
@@ -16,14 +17,18 @@ type ChatToolsOptions<Message> = Omit<ToolChat, 'entries' | 'opened' | 'open' | 
   canStay: boolean;
   /** Runs what opens a tool, unless the user is in the middle of something. */
   begin: (open: () => void) => void;
+  /** The chat whose message field takes what somebody was writing in a tool, where this one has none. */
+  wordsTo?: OpenChat | undefined;
 };
 
 type OpenedTool = { tool: ChatTool; what: unknown; chat: OpenChat; key: number };
 
 /** All tools of one open chat. One of them at a time lies over it. */
 export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptions<Message>) {
-  const { messages, canWrite, canStay, begin, ...shown } = options;
+  const { messages, canWrite, canStay, begin, wordsTo, ...shown } = options;
   const { chat, isFree } = shown;
+  // A room that is opened from a card has no field: there the chat of the card has it.
+  const wordsChat = useContext(WordsChat) ?? wordsTo ?? chat;
   const [tools] = useState(chatTools);
   const entryOf = useMemo(() => {
     const known = new WeakMap<AnyMessage, ToolEntry>();
@@ -80,7 +85,11 @@ export function useChatTools<Message extends AnyMessage>(options: ChatToolsOptio
     canOpen: isFree,
     isOpen: !!window,
     /** Whatever is opened begins anew, also what was open before. */
-    window: createElement(TogetherToolsPortal, null, createElement(Fragment, { key: opened?.key }, window)),
+    window: createElement(
+      WordsChat.Provider,
+      { value: wordsChat },
+      createElement(TogetherToolsPortal, null, createElement(Fragment, { key: opened?.key }, window)),
+    ),
     banners: together(parts.map(({ banner }) => banner)),
     events,
     strips: isFree && !window && together(parts.map(({ strip }) => strip)),

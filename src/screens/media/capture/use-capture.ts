@@ -12,6 +12,7 @@ import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
+import { useBegunWords, useLeftWords } from '@/ui/kit/windows/unsent-words';
 import { pickNativeGallery } from '../picking/gallery';
 import type { CameraMode } from './camera-control';
 import { useNativeCamera } from './use-camera';
@@ -92,6 +93,8 @@ export function useCapture(host: CaptureHost) {
       if (isShown.current) setBusy(false);
     }
   };
+  useBegunWords(isPreview ? caption : '');
+  useLeftWords(story && isPreview, words => setCaption(now => [now, words].filter(Boolean).join('\n')));
   useBegunWork(isPreview || phase === 'recording' || phase === 'finishing');
   const isLocked = isBusy || phase === 'recording' || phase === 'finishing';
   const isSwitchable =

@@ -4,6 +4,7 @@ import { focusInto, useFocusInside } from '../keyboard/focus';
 import { covered, coveredStyle } from './covered';
 import { SequencedModal, type SequencedModalProps } from './sequenced-modal';
 import { TogetherBackSurface } from './swipe-back';
+import { WordsChat } from './unsent-words';
 
 type BarStyle = SequencedModalProps['edgeToEdgeBarStyle'];
 
@@ -81,13 +82,17 @@ type ToolModalProps = {
 export function TogetherToolModal({ children, onRequestClose, edgeToEdgeBarStyle, swipeBack = true }: ToolModalProps) {
   const host = useContext(ToolHostContext);
   const [token] = useState(() => ({}));
+  // The host draws it elsewhere.
+  const wordsChat = useContext(WordsChat);
   const content = useMemo(
     () => (
-      <TogetherBackSurface onBack={onRequestClose} enabled={swipeBack}>
-        {children}
-      </TogetherBackSurface>
+      <WordsChat.Provider value={wordsChat}>
+        <TogetherBackSurface onBack={onRequestClose} enabled={swipeBack}>
+          {children}
+        </TogetherBackSurface>
+      </WordsChat.Provider>
     ),
-    [children, onRequestClose, swipeBack],
+    [children, onRequestClose, swipeBack, wordsChat],
   );
   useLayoutEffect(() => {
     host?.show({ token, content, close: onRequestClose, edgeToEdgeBarStyle });

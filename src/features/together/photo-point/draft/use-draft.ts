@@ -9,6 +9,7 @@ import { keyboard } from '@/platform/keyboard';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { askToDiscard } from '@/ui/kit/windows/ask-to-discard';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
+import { useBegunWords } from '@/ui/kit/windows/unsent-words';
 import { CAMERA_UNAVAILABLE } from '../photo/camera';
 import { PHOTO_UNREADABLE, type PreparedPhoto, pickPhoto, preparePhoto } from '../photo/prepared-photo';
 import { type CardSending, createCardSending } from '../sending/send-card';
@@ -62,6 +63,7 @@ export function useDraft(chat: OpenChat, onSent: () => void, onClose: () => void
   useEffect(() => () => picking.current?.abort(), []);
 
   const { page, overlay, point, text, topic, failure, doing, ready } = draft;
+  useBegunWords(doing === 'sending' ? '' : [topic, text].filter(Boolean).join('\n'));
   const isSaved = !!sending.current?.isPhotoSaved;
   const isReady = photos.length > 0 && photos.every(({ url }) => ready.includes(url));
 

@@ -9,6 +9,7 @@ import { anna, boris, createPhotoChat, start } from '@/model/activities/photo-po
 import { photoPointPresentation } from '@/model/activities/photo-point/presentation';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { composerDrafts } from '@/model/messages/unsent/drafts';
+import { WordsChat } from '@/ui/kit/windows/unsent-words';
 import { seenEntries } from '../../seen/seen-entries';
 import { PhotoPointSheet } from './thread-sheet';
 import { useThread } from './use-thread';
@@ -125,11 +126,13 @@ test('what somebody is writing when the talk ends, or when they leave, waits in 
   const target = `personal:${anna}` as const;
   // The room of a card has no field of its own.
   const room = { publicKey: boris } as OpenChat;
-  const wordsTo = { publicKey: boris, target } as OpenChat;
-  const { result, rerender, unmount } = renderHook(() => {
-    const [thread] = photoPointPresentation(chat.entries).roots.values();
-    return useThread({ chat: room, wordsTo, thread: thread! });
-  });
+  const { result, rerender, unmount } = renderHook(
+    () => {
+      const [thread] = photoPointPresentation(chat.entries).roots.values();
+      return useThread({ chat: room, thread: thread! });
+    },
+    { wrapper: props => <WordsChat.Provider value={{ publicKey: boris, target }} {...props} /> },
+  );
   act(() => result.current.write('That one is poisonous'));
   act(() => result.current.ask('agree'));
   act(() => result.current.explain('But the left one'));

@@ -11,10 +11,10 @@ import {
   photoPointNextNumber,
 } from '@/model/activities/photo-point/thread-record';
 import { keyboard } from '@/platform/keyboard';
-import { useUnsentWords } from '@/screens/chat/composer/unsent-words';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
+import { useUnsentWords } from '@/ui/kit/windows/unsent-words';
 import { useNewEntries } from '../../seen/use-seen';
 import { SAVED } from '../../shared/use-held-up';
 import { pickPhoto } from '../photo/prepared-photo';
@@ -57,8 +57,6 @@ type ThreadState = {
 
 export type ThreadProps = {
   chat: OpenChat;
-  /** The chat whose message field takes what the user was writing, where `chat` has none. */
-  wordsTo?: OpenChat | undefined;
   thread: PhotoPointThread;
   /** The key of the question to open at. */
   initialQuestion?: string | undefined;
@@ -81,7 +79,7 @@ export const commentText = ({ action, entry: { message } }: PhotoPointResponse) 
   action ? message.text.slice(message.text.indexOf('\n') + 1) : message.text;
 
 /** One photo with what people say about it, and what the user does there. */
-export function useThread({ chat, wordsTo = chat, thread, initialQuestion }: ThreadProps) {
+export function useThread({ chat, thread, initialQuestion }: ThreadProps) {
   const { questions, removedQuestions, comparison } = thread;
   const own = chat.publicKey;
   const rights = photoRights(thread, own);
@@ -118,7 +116,7 @@ export function useThread({ chat, wordsTo = chat, thread, initialQuestion }: Thr
   useEffect(() => () => picking.current?.abort(), []);
 
   const { isChosen, isOpen, isFolded, isEngaged, mark, text, comment, topic, hasMore, asked } = state;
-  useBegunWork(text !== '' || comment !== '');
+  useBegunWork(text !== '' || comment !== '', 'app');
   const selected = state.selected ?? (questions.length === 1 ? keyOf(questions[0]!) : undefined);
   const question = mark ? undefined : questions.find(each => keyOf(each) === selected);
   const isFinished = !!thread.finished;
@@ -140,7 +138,7 @@ export function useThread({ chat, wordsTo = chat, thread, initialQuestion }: Thr
 
   // What is being sent has arrived with the agreement that ends the talk.
   const unsent = [text.trim(), !isBusy && comment.trim()].filter(Boolean).join('\n');
-  const leaveWords = useUnsentWords(wordsTo, unsent, () => change({ text: '', comment: '', hasLeftWords: true }));
+  const leaveWords = useUnsentWords(unsent, () => change({ text: '', comment: '', hasLeftWords: true }));
 
   // What changes in the thread while the user looks at it.
   const isGone = !!state.selected && !questions.some(each => keyOf(each) === state.selected);
