@@ -1,7 +1,7 @@
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { button } from './buttons';
-import { message, write } from './chat-steps';
+import { message, messageField, write } from './chat-steps';
 import { openChat } from './home-steps';
 import { clickNotice, drawer, noticeTest, setHidden } from './notice-drawer';
 import { choose, drawPhotos, pick } from './picked-files';
@@ -85,6 +85,16 @@ browserTest(
     await stay();
     await button(boris, 'Отправить аудиозапись').click();
     await button(boris, 'Воспроизвести').waitFor();
+
+    // Nobody is asked about words: they wait in the message field.
+    await button(boris, 'Действия в разговоре').click();
+    await button(boris, 'Местоположение').click();
+    await boris.getByRole('textbox', { name: 'Сообщение к геопозиции' }).fill('At the gate');
+    await talk();
+    await button(boris, 'Завершить разговор').click();
+    await button(boris, 'К списку собеседников').click();
+    await openChat(boris, 'Clara');
+    await expect.poll(() => messageField(boris).inputValue()).toBe('At the gate');
 
     await pick(boris, await drawPhotos(boris, 1));
     const caption = boris.getByRole('textbox', { name: 'Подпись' });
