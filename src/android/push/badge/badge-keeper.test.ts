@@ -104,25 +104,25 @@ test('groups count where the user is a member now, once they have been looked at
   });
   const joined = chat(2);
   const earlier = chat(7, 'earlier');
-  const ofCard = chat(7, 'now', { kind: 'together' });
+  const ofEvent = chat(1, 'now', { kind: 'together' });
   groups = { ...groups, online: false };
   await pause(400);
   expect(badge).toBeUndefined();
   groups = {
     ...groups,
     online: true,
-    conversations: new Map([joined, earlier, ofCard].map((one, at) => [idOf(at + 1), one])),
+    conversations: new Map([joined, earlier, ofEvent].map((one, at) => [idOf(at + 1), one])),
   };
   keeper.update();
   await pause(400);
-  expect(badge).toBe(5);
+  expect(badge).toBe(6);
   expect(reports.at(-1)!.known).toContain(groupEvent);
 
   joined.unread = 0;
   joined.messages = [{ ...joined.messages[0]!, readAt: 6 }];
   keeper.update();
   await pause(400);
-  expect([badge, cleared.at(-1)]).toEqual([3, groupEvent]);
+  expect([badge, cleared.at(-1)]).toEqual([4, groupEvent]);
   expect(reports.at(-1)!.read).toEqual([groupEvent]);
 });
 

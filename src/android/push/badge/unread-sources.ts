@@ -17,9 +17,10 @@ export type UnreadHub = {
 };
 
 type UnreadGroupChat = {
-  readonly summary: Pick<Group, 'title' | 'purpose' | 'state' | 'members'>;
+  readonly summary: Pick<Group, 'title' | 'state' | 'members'>;
   readonly epoch: string;
   readonly messages: readonly GroupMessage[];
+  /** None where people don't talk, as in the room of a photo. */
   readonly unread: number;
 };
 
@@ -57,9 +58,9 @@ export function appUnreadSources(hub: UnreadHub, groups: UnreadGroups | undefine
 /** The rows of the groups in which the profile is now. */
 export function unreadGroups(groups: UnreadGroups | undefined): AppUnreadSource[] {
   return [...(groups?.conversations ?? [])].flatMap(([id, { summary, epoch, unread }]) => {
-    const { title, purpose, state } = summary;
+    const { title, state } = summary;
     const isMember = state === 'active' && memberEpoch(summary, groups!.publicKey) === epoch;
-    if (purpose || !isMember || unread === 0) return [];
+    if (!isMember || unread === 0) return [];
     return { kind: 'group', id, label: title, count: unread, text: unread, voice: 0, missed: 0 };
   });
 }
