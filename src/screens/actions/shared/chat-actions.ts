@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
@@ -9,22 +9,14 @@ import { type AnyMessage, keyInChat, type MessageRef } from '@/model/messages/me
 import type { ReactionValue } from '@/model/messages/reactions';
 import { copyMessageText } from '@/screens/actions/files/copy-files';
 import { useCleanCopyForward } from '@/screens/actions/forward/clean-copy-forward';
-import { canForwardMessages, SURPRISE_FORWARD_NOTICE } from '@/screens/actions/forward/forward-rules';
-import {
-  continueForwardRun,
-  type ForwardRun,
-  type ForwardSource,
-  startForwardRun,
-} from '@/screens/actions/forward/forward-run';
-import { chatOfTarget, type ForwardTarget } from '@/screens/actions/forward/forward-targets';
+import type { ForwardTarget } from '@/screens/actions/forward/forward-targets';
 import { NO_GALLERY_ACCESS } from '@/screens/actions/share/message-share';
-import { canRelayFiles, FILE_RELAY_LIMIT_NOTICE } from '@/screens/actions/share/relay-limit';
 import { streamedVideoState } from '@/screens/message/media/streamed-video';
-import { useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
+import { useForwarding } from './forwarding';
 import { useReplyDraft } from './reply-draft';
 import { useMessageSystemShare } from './system-share';
 
@@ -46,17 +38,6 @@ type ChatActionsOptions<Message> = {
   onDeletionFailure?: () => void;
 };
 
-/** What is being forwarded, with the run once it has begun. `source`: what has its media in place of this chat. */
-type Forwarding = { messages: readonly AnyMessage[]; source?: ForwardSource; run?: ForwardRun };
-
-function withoutGone(chosen: Forwarding, isThere: (message: AnyMessage) => boolean): Forwarding | undefined {
-  const { run } = chosen;
-  // Of what the other chat has already, people see how it goes on.
-  if (run?.copies.length) return chosen;
-  const messages = chosen.messages.filter(isThere);
-  return messages.length ? { ...chosen, messages } : undefined;
-}
-
 /** What a user does with the messages of an open chat, for overlays and bars. */
 export type ChatActions<Message extends AnyMessage> = ReturnType<typeof useChatActions<Message>>;
 
@@ -68,7 +49,6 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
   /** By the keys of the messages; undefined while none are being selected. */
   const [selection, setSelection] = useState<ReadonlySet<string>>();
   const [doomed, setDeleting] = useState<readonly Message[]>();
-  const [chosen, setForwarding] = useState<Forwarding>();
   const { isBusy: busy, run: runTask } = useTask();
   const [error, setError] = useState('');
   const [notice, setNotice] = usePassingText(NOTICE_MS);
@@ -88,19 +68,13 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
   const menu = opened && isThere(opened.message) ? opened : undefined;
   // Nobody is asked about messages that have gone meanwhile.
   const deleting = doomed?.some(isThere) ? doomed : undefined;
-  const forwarding = chosen && withoutGone(chosen, isThere);
-  const hasNothingLeft = chosen !== undefined && !forwarding;
-  useEffect(() => {
-    if (!hasNothingLeft) return;
-    setForwarding(undefined);
-    setNotice(t('Сообщение удалено.'));
-  }, [hasNothingLeft, setNotice]);
+  const forward = useForwarding({ chat, messages, isThere, say: setNotice });
+  const { forwarding, canForward, forwardRefusal } = forward;
   const pressed = menu?.message;
   // A file may come while its menu is open.
   const isUnfinished = pressed && (pressed.mediaDownload || streamedVideoState(pressed));
   const inMenu = isUnfinished ? currentOf(pressed) : pressed;
   const systemShare = useMessageSystemShare(chat ?? options.stored, inMenu);
-  const messenger = useMessengerSource();
   const selected = selection ? messages.filter(message => selection.has(keyInChat(message))) : [];
 
   const cleanCopy = useCleanCopyForward({
@@ -109,7 +83,7 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
       const current = currentOf(message as Message);
       return !!current && !current.deleted && current.attachment?.digest === message.attachment?.digest;
     },
-    onReady: (message, source) => setForwarding({ messages: [message], source }),
+    onReady: (message, source) => forward.choose({ messages: [message], source }),
     onError: () => setNotice(t('Не удалось подготовить чистую копию.')),
   });
   useBackRequest(selection !== undefined, () => setSelection(undefined));
@@ -117,18 +91,8 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
     cleanCopy.reset();
     setMenu(undefined);
     setDeleting(undefined);
-    setForwarding(undefined);
+    forward.choose(undefined);
     setError('');
-  };
-  const canForward = (given: readonly AnyMessage[]) =>
-    canForwardMessages(
-      given,
-      messages.map(message => ({ message, author: chat?.authorOf(message) ?? '' })),
-    );
-  /** Why these can't be forwarded together, in Russian; the empty text when they can. */
-  const forwardRefusal = (given: readonly AnyMessage[]) => {
-    if (given.length && !canForward(given)) return SURPRISE_FORWARD_NOTICE;
-    return canRelayFiles(given) ? '' : FILE_RELAY_LIMIT_NOTICE;
   };
   const there = () => {
     if (!chat) throw new Error('Диалог не готов.');
@@ -225,7 +189,7 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
       const refusal = forwardRefusal(forwarded);
       if (refusal) return setError(t(refusal));
       closeAll();
-      setForwarding({ messages: forwarded });
+      forward.choose({ messages: forwarded });
     }),
     /** Forwards a copy of the message's photo on which something is covered. */
     beginCleanCopy: useSteadyHandler((message: Message) => {
@@ -233,29 +197,14 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
       closeAll();
       cleanCopy.open(message);
     }),
-    /** After a failure it goes on where it stopped. Once the other chat has all of it, its window only shows how that leaves. */
     sendForward: useSteadyHandler((recipient: ForwardTarget) =>
       run(async () => {
-        const target = chatOfTarget(recipient, messenger.current().hub);
-        const media = forwarding?.source ?? chat;
-        if (!forwarding || !media || !target) {
-          throw new Error('Переписка ещё подключается. Попробуйте снова.');
-        }
-        const { run = startForwardRun(target, forwarding.messages) } = forwarding;
-        try {
-          const change = (next: ForwardRun) => setForwarding({ ...forwarding, source: media, run: next });
-          await continueForwardRun(run, media, isThere, change);
-        } catch (reason) {
-          const detail = t(failureText(reason, 'Проверьте соединение.'));
-          throw new Error(
-            t('Пересылка не завершена. Повторите отправку: уже сохранённые сообщения не продублируются. ') + detail,
-          );
-        }
+        await forward.send(recipient);
         setSelection(undefined);
       }, 'Проверьте соединение.'),
     ),
     endForward: useSteadyHandler((recipient: ForwardTarget) => {
-      setForwarding(undefined);
+      forward.choose(undefined);
       setNotice(t('Переслано: ') + recipient.name);
     }),
     /** Takes a text back that isn't stored yet. Nobody else can have it, so there is nothing to ask. */
