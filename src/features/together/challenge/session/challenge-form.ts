@@ -1,8 +1,10 @@
+import type { OpenChat } from '@/chat/open-chat';
 import type { Attachment } from '@/core/formats/attachment';
 import type { ChallengeDraft } from '@/model/activities/challenge/drafts';
 import type { ChallengeMode, ChallengeSource } from '@/model/activities/challenge/packet';
 import { createChallengePlan } from '@/model/activities/challenge/steps';
-import type { ChallengeIndex } from '@/model/activities/challenge/threads';
+import type { ChallengeIndex, ChallengeThread } from '@/model/activities/challenge/threads';
+import type { ToolEntry } from '@/model/activities/packet-text';
 import { ownStarts } from './use-saved-draft';
 
 /** What is being written for a new challenge, or for the own step. */
@@ -24,6 +26,30 @@ export function emptyForm(own: string): ChallengeForm {
 export function formOf(written: Omit<ChallengeForm, 'people'>, people: readonly string[]): ChallengeForm {
   const { title, description, comment, mode, source } = written;
   return { title, description, comment, mode, source, people };
+}
+
+/** The form of a challenge that begins with a step of another one, in another group. */
+export function carriedForm(
+  chat: OpenChat,
+  { root }: ChallengeThread,
+  step: ChallengeThread['contributions'][number],
+): ChallengeForm {
+  const { title, description, source } = root.packet;
+  // A step that was carried before keeps its first author.
+  const credit = step === root ? source : null;
+  const authorName = publicNameOf(chat, step.entry);
+  return {
+    ...emptyForm(chat.publicKey),
+    title,
+    description,
+    source: credit ?? (authorName ? { authorName, title } : null),
+  };
+}
+
+/** What their group calls the author of a message. What the user has called them is nobody else's business. */
+function publicNameOf({ summary }: OpenChat, { author, message }: ToolEntry): string {
+  const member = summary?.members.find(({ publicKey }) => publicKey === author);
+  return (member?.name || ('author' in message && message.authorName) || '').trim();
 }
 
 type ChallengePlace = { groupId: string; own: string; index: ChallengeIndex };
