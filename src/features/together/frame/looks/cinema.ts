@@ -8,7 +8,7 @@ const arrow: Target = { name: 'back', x: 42.5, y: 94.5, icon: 'arrow', size: 21 
 const lobby = (y: number, hasWordmark: boolean) => ({
   labels: [
     hasWordmark
-      ? { text: 'rivu', y, left: 38, right: 82, size: 17, weight: '600' }
+      ? { text: 'rivu', y, left: 38, right: 82, size: 15, weight: '600' }
       : { text: 'service', y, left: 38, right: 129, size: 15, weight: '600' },
     hasWordmark
       ? { text: 'together', y, left: 109, right: 216.1, size: 15, weight: '600' }
