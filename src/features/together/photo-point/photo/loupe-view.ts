@@ -1,5 +1,4 @@
 import type { Size } from '@/basics/fitted-size';
-import { within } from '@/basics/within';
 import type { PhotoPoint } from '@/core/formats/photo-point';
 import type { PhotoPointTheme } from '../look/appearance';
 
@@ -60,14 +59,12 @@ export function loupeSizes(photo: Size, theme: PhotoPointTheme) {
 
 export type LoupeSizes = ReturnType<typeof loupeSizes>;
 
-/** Where the lens lies on the photo, what it shows, and where the point is seen through it: all from its own corner. */
+/** Where the lens lies on the photo, and where the larger photo lies in it: the point is always in its middle. */
 export function loupeView({ x, y }: PhotoPoint, { photo, look, scale, lens, picture }: LoupeSizes) {
   const place = look
     ? rimInside({ x: x * photo.width, y: y * photo.height }, photo, look.rim, lens, scale)
     : aside(x, photo, lens);
-  const left = within(lens.width / 2 - x * picture.width, lens.width - picture.width, 0);
-  const top = within(lens.height / 2 - y * picture.height, lens.height - picture.height, 0);
-  return { ...place, left, top, tipX: left + x * picture.width, tipY: top + y * picture.height };
+  return { ...place, left: lens.width / 2 - x * picture.width, top: lens.height / 2 - y * picture.height };
 }
 
 /** Over the point, as far as the whole rim stays on the photo. */

@@ -24,9 +24,10 @@ const moved = (x: number, y: number) => ({ transform: [{ translateX: x }, { tran
 export function Loupe({ moving, photo: { width, height }, number, children }: LoupeProps) {
   const { id, paper, line, pin } = usePhotoPointStyle();
   const sizes = useMemo(() => loupeSizes({ width, height }, id), [width, height, id]);
-  const { x, y, left, top, tipX, tipY } = usePart(moving, point => loupeView(point, sizes));
+  const { x, y, left, top } = usePart(moving, point => loupeView(point, sizes));
   const { look, lens, scale, picture } = sizes;
   const rim = look?.rim;
+  const middle = { x: x + lens.width / 2, y: y + lens.height / 2 };
   return (
     <View testID="photo-point-loupe" style={[StyleSheet.absoluteFill, styles.untouchable]}>
       <View
@@ -53,11 +54,11 @@ export function Loupe({ moving, photo: { width, height }, number, children }: Lo
           style={[
             styles.placed,
             { width: rim.width * scale, height: rim.height * scale },
-            moved(x + lens.width / 2 - rim.x * scale, y + lens.height / 2 - rim.y * scale),
+            moved(middle.x - rim.x * scale, middle.y - rim.y * scale),
           ]}
         />
       )}
-      {look && <LoupeMarker tip={{ x: x + tipX, y: y + tipY }} sizes={sizes} look={look.marker} number={number} />}
+      {look && <LoupeMarker tip={middle} sizes={sizes} look={look.marker} number={number} />}
     </View>
   );
 }
