@@ -6,6 +6,7 @@ import { digestFile } from '@/core/crypto/codecs';
 import type { Attachment } from '@/core/formats/attachment';
 import { partCount } from '@/core/formats/attachment-limits';
 import { photoPointPhotoCaption } from '@/core/formats/photo-point';
+import type { GroupMessage } from '@/model/messages/message-records';
 import { browserTest, type Stage } from './browser-test';
 import { button } from './buttons';
 import { message, write } from './chat-steps';
@@ -14,14 +15,18 @@ import { openChat } from './home-steps';
 import { fillPhone, People } from './people';
 import { drawPhotos } from './picked-files';
 
-/** Anna in the browser, and Boris, whose phone has no screen. Both have Clara as a contact, too. */
-async function annaAndBoris({ open, server }: Stage): Promise<{ anna: Page; boris: GroupPhone }> {
+type Friends = { anna: Page; boris: GroupPhone; startVera: () => Promise<GroupPhone> };
+
+/** Anna in the browser, and Boris, whose phone has no screen. Both have Clara as a contact, too; Vera is one of his alone. */
+async function annaAndBoris({ open, server }: Stage): Promise<Friends> {
   const people = new People(server);
   const anna = await open('Anna');
   await fillPhone(anna, new URL('/', server.url), await people.phoneOf('Anna', ['Boris', 'Clara']));
-  const boris = await startGroupPhone('Boris', { url: server.url } as never, await people.phoneOf('Boris', ['Clara']));
+  const start = async (name: string, contacts: string[]) =>
+    startGroupPhone(name, { url: server.url } as never, await people.phoneOf(name, contacts));
+  const boris = await start('Boris', ['Clara', 'Vera']);
   await anna.goto('/');
-  return { anna, boris };
+  return { anna, boris, startVera: () => start('Vera', []) };
 }
 
 /** Sends a photo with a question about it. */
@@ -82,7 +87,7 @@ browserTest('a question about a photo opens over the chat, and the photo alone i
 });
 
 browserTest('a card leads to what several people talk about, which a call only covers', async stage => {
-  const { anna, boris } = await annaAndBoris(stage);
+  const { anna, boris, startVera } = await annaAndBoris(stage);
   const { keepSharedCards } = await import('@/features/together/shared/delivery');
   const { recordSessions } = await import('@/chat/personal/calls/call-sessions.fixture');
   recordSessions();
@@ -99,12 +104,17 @@ browserTest('a card leads to what several people talk about, which a call only c
   await anna.keyboard.press('Escape');
   await card.getByText('новый').waitFor({ state: 'detached' });
 
+  const vera = await (await startVera()).chat(room.id);
+  await expect.poll(() => vera.messages.length).toBe(1);
+  const [{ author, id }] = vera.messages as [GroupMessage];
+  await vera.sendText('Into the blue one', undefined, { replyTo: { author, id, text: 'Router' } });
   await card.click();
-  await anna.getByText('Куда подключить кабель?').waitFor();
+  const answer = anna.getByText('Vera · нет у тебя в контактах');
+  await answer.waitFor();
   const { publicKey } = members.find(({ name }) => name === 'Anna')!;
   await boris.hub.call(publicKey);
   await button(anna, 'Отклонить').click();
-  await anna.getByText('Куда подключить кабель?').click({ trial: true });
+  await answer.click({ trial: true });
   delivery.close();
 });
 

@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
+import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { readTogetherSharedCard } from '@/model/activities/shared-cards/card-text';
@@ -11,21 +12,21 @@ const nothing: SharedRoom = { isLoading: false };
 
 /** What a shared card says, the room that it leads to, and who is there. */
 export function useTogetherSharedCard(entry: ToolEntry) {
-  useLanguage();
+  const language = useLanguage();
   const card = useMemo(() => readTogetherSharedCard(entry), [entry]);
   const room = useGroups(({ hub }) => (card ? sharedRoom(card, hub, entry.message.time) : nothing));
   const { group, chat } = room;
   const people = useShownPeople(group);
-  const nameOf = useNames(chat, people);
-  const list = useMemberList(group, people, nameOf);
+  const shortNameOf = useNames(chat, people);
+  const list = useMemberList(group, people, shortNameOf);
   // Friends of friends meet there: it is said who is one.
-  const members = useMemo(
-    () =>
-      list.map((one): ToolPerson => {
-        const isStranger = one.publicKey !== chat?.publicKey && !people[one.publicKey]?.isContact;
-        return isStranger ? { ...one, isStranger } : one;
-      }),
-    [list, chat, people],
-  );
-  return { card, ...room, nameOf, members };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another language has other words
+  const company = useMemo(() => {
+    const isStranger = (key: string) => key !== chat?.publicKey && !people[key]?.isContact;
+    const nameOf = (key: string) =>
+      isStranger(key) ? `${shortNameOf(key)} · ${t('нет у тебя в контактах')}` : shortNameOf(key);
+    const members = list.map((one): ToolPerson => (isStranger(one.publicKey) ? { ...one, isStranger: true } : one));
+    return { nameOf, members };
+  }, [list, chat, people, shortNameOf, language]);
+  return { card, ...room, ...company };
 }

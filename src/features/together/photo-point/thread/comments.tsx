@@ -20,8 +20,8 @@ const clockText = dateWriter({ hour: '2-digit', minute: '2-digit' });
 export const timeOf = ({ message }: ToolEntry) => clockText(message.time);
 
 export function Face({ of, company }: { of: string; company: Company }) {
-  const photo = company.people.find(({ publicKey }) => publicKey === of)?.photo;
-  return <AvatarPicture name={company.nameOf(of)} photo={photo} size={uiSize(36)} />;
+  const { name = company.nameOf(of), photo } = company.people.find(({ publicKey }) => publicKey === of) ?? {};
+  return <AvatarPicture name={name} photo={photo} size={uiSize(36)} />;
 }
 
 type CommentsProps = {
