@@ -77,7 +77,8 @@ function PinnedMap() {
 const styles = StyleSheet.create({
   title: { fontSize: uiSize(27), fontWeight: '800' },
   subtitle: { fontSize: uiSize(16), lineHeight: uiSize(21) },
-  centred: { textAlign: 'center' },
+  // A sprig hangs down beside it.
+  centred: { textAlign: 'center', paddingHorizontal: uiSize(36) },
   field: { alignItems: 'center', gap: uiSize(8), paddingBottom: uiSize(10), borderBottomWidth: 1 },
   label: { width: '96%', minHeight: uiSize(78), justifyContent: 'center', alignItems: 'center', padding: uiSize(14) },
   folder: { justifyContent: 'center', gap: uiSize(5), paddingTop: uiSize(26), paddingHorizontal: uiSize(22) },

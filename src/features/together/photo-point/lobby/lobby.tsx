@@ -89,7 +89,7 @@ export function PhotoPointLobby(props: PhotoPointLobbyProps) {
       <ServiceScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.page}>
         {id === 'lightbox' && heading}
         <PhotoPointPanel style={[styles.panel, isPaperLook(id) && styles.sheet]}>
-          <PhotoPointStationery hasGrass={edited === 'many'} />
+          <PhotoPointStationery hasGrass={edited === 'many'} hasSprig={!edited} />
           {id !== 'lightbox' && heading}
           {edited ? (
             <RecipientEditor

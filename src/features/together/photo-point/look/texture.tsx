@@ -41,8 +41,10 @@ export function PhotoPointBackdrop({ isMat }: { isMat: boolean }) {
   );
 }
 
-/** The sheet that the pages of two looks are written on. `hasGrass`: something grows on that of the field. */
-export function PhotoPointStationery({ hasGrass = false }: { hasGrass?: boolean }) {
+type PhotoPointStationeryProps = { hasGrass?: boolean; hasSprig?: boolean };
+
+/** The sheet that the pages of two looks are written on. On that of the field something grows: `hasGrass`, `hasSprig`. */
+export function PhotoPointStationery({ hasGrass = false, hasSprig = false }: PhotoPointStationeryProps) {
   const { id } = usePhotoPointStyle();
   if (!isPaperLook(id)) return null;
   return (
@@ -51,6 +53,7 @@ export function PhotoPointStationery({ hasGrass = false }: { hasGrass?: boolean 
       {hasGrass && id === 'field' && (
         <Image source={photoPointArt('field-page-grass')} resizeMode="contain" style={styles.grass} />
       )}
+      {hasSprig && id === 'field' && <Image source={photoPointArt('field-lobby-sprig')} style={styles.sprig} />}
     </View>
   );
 }
@@ -73,5 +76,6 @@ const styles = StyleSheet.create({
   backdrop: { overflow: 'hidden', pointerEvents: 'none' },
   ruler: { position: 'absolute', top: 0, right: 0, width: uiSize(80), height: uiSize(55) },
   grass: { position: 'absolute', right: '5%', bottom: '3%', width: uiSize(137), height: uiSize(154) },
+  sprig: { position: 'absolute', top: 0, right: 0, width: uiSize(53), height: uiSize(153), opacity: 0.91 },
   folder: { position: 'absolute', top: 0, left: 0, width: '100%', height: uiSize(232) },
 });
