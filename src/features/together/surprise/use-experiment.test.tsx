@@ -122,6 +122,22 @@ test('whoever starts anew has what there was, and an example takes nothing away'
   expect(sent).toMatchObject([expect.stringContaining('"items":["Tea"]')]);
 });
 
+test('whoever starts anew has all tasks, however many were added', async () => {
+  const { result, entries, catchUp } = openEvent(true);
+  const added = Array.from({ length: 8 }, (_, place) => `Lamp ${place + 1}`);
+  for (const task of added) {
+    act(() => result.current.setInput(task));
+    await act(async () => result.current.act('add'));
+    catchUp();
+  }
+  act(() => result.current.beginNew(result.current.thread));
+  await act(async () => result.current.publish());
+  catchUp();
+  expect([...buildExperimentIndex(entries, people).threads]).toHaveLength(2);
+  expect(result.current).toMatchObject({ error: '', isWaiting: false });
+  expect(result.current.thread?.steps.map(({ title }) => title)).toEqual(['Tea', 'Rug', ...added]);
+});
+
 test('who joins while an event is written gets it, too', async () => {
   const { result, sent, rerender } = openEvent(false);
   act(() => result.current.edit({ title: 'Picnic', items: ['Tea'] }));

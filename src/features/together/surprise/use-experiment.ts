@@ -1,15 +1,14 @@
 import { useEffect, useRef, useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
-import { isRefused } from '@/model/activities/chat-steps';
+import { isRefused, stepKey } from '@/model/activities/chat-steps';
 import {
   EXPERIMENT_MAX_ACTIONS,
   EXPERIMENT_MAX_ITEMS,
   EXPERIMENT_MAX_PARTICIPANTS,
-  EXPERIMENT_NOTE_LIMIT,
   type ExperimentActionName,
   encodeExperiment,
 } from '@/model/activities/experiment/packet';
-import { advanceExperiment, createExperiment } from '@/model/activities/experiment/steps';
+import { advanceExperiment, createExperiment, type ExperimentInput } from '@/model/activities/experiment/steps';
 import { surpriseEntries } from '@/model/activities/experiment/surprise';
 import {
   buildExperimentIndex,
@@ -18,7 +17,7 @@ import {
   type ExperimentThread,
 } from '@/model/activities/experiment/threads';
 import { refKey, sameRef } from '@/model/activities/packet-text';
-import type { MessageOptions, MessageRef } from '@/model/messages/message-records';
+import type { MessageRef } from '@/model/messages/message-records';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
 import type { RunTask } from '@/ui/kit/hooks/use-task';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
@@ -28,6 +27,7 @@ import { showEntries } from '../seen/use-seen';
 import { SAVED, useHeldUp } from '../shared/use-held-up';
 import type { TogetherExperiment } from '../tools/catalogue';
 import type { SendStep } from '../tools/tool-sender';
+import { clean, type ExperimentDraft, useExperimentDraft } from './use-experiment-draft';
 
 export type ExperimentOptions = {
   tool: TogetherExperiment;
@@ -45,16 +45,6 @@ export type ExperimentOptions = {
   run: RunTask;
 };
 
-/** What somebody writes before it is sent. */
-export type ExperimentDraft = {
-  title: string;
-  note: string;
-  items: readonly string[];
-  /** They are added to the note. */
-  comments: readonly string[];
-  comment: string;
-};
-
 export type Experiment = ReturnType<typeof useExperiment>;
 
 /** Why nothing can be done in a chat with too many people, or too few. */
@@ -68,7 +58,6 @@ export function useExperiment(options: ExperimentOptions) {
   const { tool, chat, room, people, index, root, send, isBusy, run } = options;
   const own = chat.publicKey;
   const [selected, setSelected] = useState(root ? refKey(root) : '');
-  const [draft, setDraft] = useState<ExperimentDraft>(() => emptyDraft(tool));
   const [input, setInput] = useState('');
   const [error, setError] = useState('');
   const [notice, setNotice] = useState('');
@@ -77,7 +66,12 @@ export function useExperiment(options: ExperimentOptions) {
   /** Two presses can come before anything is drawn again. */
   const published = useRef<ExperimentDraft>(undefined);
 
-  const isWritten = Object.values(draft).flat().some(Boolean);
+  const say = (text: string) => {
+    setError(text);
+    setNotice('');
+  };
+  const writing = useExperimentDraft(tool, () => say(''));
+  const { draft, isWritten } = writing;
   useBegunWork(isWritten);
   useBegunWork(input !== '', 'app');
   const { title, note, comments, comment, items } = draft;
@@ -120,10 +114,6 @@ export function useExperiment(options: ExperimentOptions) {
   const isStopped = !!thread && (thread.incomplete || !thread.present.includes(own));
   const isFull = (thread?.actionCounts.get(own) ?? 0) >= EXPERIMENT_MAX_ACTIONS;
 
-  const say = (text: string) => {
-    setError(text);
-    setNotice('');
-  };
   const isMissing = selected !== '' && !thread;
   const isOver = isMissing || isStopped || !!thread?.resolved;
   const leaveInput = useUnsentWords(input, () => {
@@ -134,34 +124,28 @@ export function useExperiment(options: ExperimentOptions) {
   useEffect(() => {
     if (isOver) leaveInput();
   }, [isOver, leaveInput]);
-  const edit = (change: Partial<ExperimentDraft>) => {
-    say('');
-    setDraft(known => ({ ...known, ...change }));
-  };
   const select = (key: string) => {
     say('');
     setSelected(key);
-    setDraft(emptyDraft(tool));
+    writing.reset();
     leaveInput();
   };
-  /** `make` is called at the press: what it builds on is the chat as it is then, and not as it was drawn. */
-  const deliver = (make: () => Outgoing, after: (id: string) => void) =>
+  /** A thread as the chat has it now, and not as it was drawn. */
+  const freshThread = (key: string) => {
+    const entries = chat.messages.map(message => ({ message, author: chat.authorOf(message) }));
+    return buildExperimentIndex(entries, people).threads.get(key);
+  };
+  const deliver = (work: () => Promise<void>) =>
     run(async () => {
-      const { packet, options } = make();
-      const id = await send(encodeExperiment(packet), options);
-      after(id);
+      await work();
       setNotice(SAVED);
     }, say);
+  const sendStep = async (fresh: ExperimentThread | undefined, step: ExperimentInput) => {
+    if (!fresh) throw new Error(CHANGED);
+    const { packet, options } = orChanged(() => advanceExperiment(fresh, own, step));
+    sent.current.set(stepKey(fresh.root), await send(encodeExperiment(packet), options));
+  };
 
-  const wholeNote = noteOf(draft);
-  const titles = draft.items.map(clean).filter(Boolean);
-  /** What keeps it from being sent, where that isn't an empty field. */
-  const obstacle =
-    wholeNote.length > EXPERIMENT_NOTE_LIMIT
-      ? 'Записка вместе с дополнениями слишком длинная.'
-      : areTasks(titles)
-        ? ''
-        : 'Два пункта называются одинаково.';
   return {
     /** Of the thread that is open, also before its first message is here. */
     key: selected,
@@ -179,33 +163,30 @@ export function useExperiment(options: ExperimentOptions) {
     isBusy,
     isWaiting: isWaiting(),
     isHeldUp,
-    error: error || obstacle,
+    error: error || writing.obstacle,
     notice,
     nameOf: (key: string) => people.find(({ publicKey }) => publicKey === key)?.name ?? '—',
 
     draft,
-    /** Something stands in the draft, and would be lost. */
     isWritten,
-    edit,
-    /** Puts them behind those that are written, as far as there is room. */
-    addTasks(tasks: readonly string[]) {
-      const own = draft.items.filter(item => item.trim());
-      const more = tasks.filter(task => own.every(item => areTasks([item, task])));
-      edit({ items: [...own, ...more].slice(0, EXPERIMENT_MAX_ITEMS) });
-    },
+    edit: writing.edit,
+    addTasks: writing.addTasks,
     /** The key of what publishes: a press that began before the people changed doesn't count. */
     audience: members,
-    canPublish: isFree && clean(draft.title) !== '' && titles.length > 0 && !obstacle,
+    canPublish: isFree && writing.isComplete,
     publish() {
       if (published.current === draft) return;
-      const make = () => createExperiment(tool, clean(draft.title), wholeNote, titles, people, own);
-      void deliver(
-        () => ({ packet: orChanged(make) }),
-        id => {
-          published.current = draft;
-          select(refKey({ author: own, id }));
-        },
-      );
+      const { title, note, tasks } = writing;
+      void deliver(async () => {
+        const first = tasks.slice(0, EXPERIMENT_MAX_ITEMS);
+        const packet = orChanged(() => createExperiment(tool, title, note, first, people, own));
+        const id = await send(encodeExperiment(packet));
+        published.current = draft;
+        const key = refKey({ author: own, id });
+        select(key);
+        // Whoever starts anew may have more than one message holds.
+        for (const text of tasks.slice(EXPERIMENT_MAX_ITEMS)) await sendStep(freshThread(key), { action: 'add', text });
+      });
     },
 
     input,
@@ -216,60 +197,35 @@ export function useExperiment(options: ExperimentOptions) {
     act(action: ExperimentActionName, step?: ExperimentStep) {
       // Of two presses the second comes from before the first was drawn.
       if (isWaiting()) return;
-      const entries = chat.messages.map(message => ({ message, author: chat.authorOf(message) }));
-      const fresh = buildExperimentIndex(entries, people).threads.get(selected);
-      void deliver(
-        () => {
-          if (!thread || !fresh) throw new Error(CHANGED);
-          if (step) checkStep(fresh, step, action, own);
-          const text = action === 'add' ? clean(input) : '';
-          const target = step && (step.item ? { item: step.item } : { index: step.index });
-          return orChanged(() => advanceExperiment(fresh, own, { action, text, ...target }));
-        },
-        id => {
-          sent.current.set(selected, id);
-          if (action === 'add') setInput('');
-        },
-      );
+      const fresh = thread && freshThread(selected);
+      void deliver(async () => {
+        if (step) checkStep(fresh, step, action, own);
+        const text = action === 'add' ? clean(input) : '';
+        const target = step && (step.item ? { item: step.item } : { index: step.index });
+        await sendStep(fresh, { action, text, ...target });
+        if (action === 'add') setInput('');
+      });
     },
     open: (next: ExperimentThread) =>
       select(refKey({ author: next.root.entry.author, id: next.root.entry.message.id })),
     /** What `former` had is written down already. */
     beginNew(former?: ExperimentThread) {
       select('');
-      if (!former) return;
-      const { title, note } = former.root.packet;
-      const items = former.steps.slice(0, EXPERIMENT_MAX_ITEMS).map(step => step.title);
-      setDraft({ ...emptyDraft(tool), title, note, items });
+      writing.reset(former);
     },
   };
 }
 
-type Outgoing = { packet: Parameters<typeof encodeExperiment>[0]; options?: MessageOptions };
-
-const emptyDraft = (tool: TogetherExperiment): ExperimentDraft => ({
-  title: '',
-  note: '',
-  items: tool === 'surprise' ? [''] : ['', ''],
-  comments: [],
-  comment: '',
-});
-
-/** Without line breaks and the like: each text has a line of its own in the message. */
-export const clean = (text: string) => text.replace(/[\0-\x1f\x7f]/g, ' ').trim();
-
-export const noteOf = ({ note, comments, comment }: ExperimentDraft) =>
-  clean([note, ...comments, comment].filter(part => part.trim()).join(' · '));
-
-/** Whether each has a text of its own. */
-export function areTasks(items: readonly string[]): boolean {
-  const texts = items.map(item => clean(item).toLowerCase());
-  return texts.every(Boolean) && new Set(texts).size === texts.length;
-}
-
 /** Somebody else may have been faster. */
-function checkStep({ steps }: ExperimentThread, step: ExperimentStep, action: ExperimentActionName, own: string): void {
-  const now = steps.find(({ index, item }) => (step.item ? sameRef(item, step.item) : !item && index === step.index));
+function checkStep(
+  thread: ExperimentThread | undefined,
+  step: ExperimentStep,
+  action: ExperimentActionName,
+  own: string,
+): void {
+  const now = thread?.steps.find(({ index, item }) =>
+    step.item ? sameRef(item, step.item) : !item && index === step.index,
+  );
   if (action === 'claim' && now?.claims.length) throw new Error('Дело уже занято');
   if (!now || (action === 'release' && !now.claims.includes(own))) throw new Error(CHANGED);
 }

@@ -4,7 +4,8 @@ import { EXPERIMENT_ITEM_LIMIT, EXPERIMENT_MAX_SURPRISE_ITEMS } from '@/model/ac
 import { RolesButton } from '../look/button';
 import { RolesCard } from '../look/cards';
 import { RolesInput } from '../look/fields';
-import { areTasks, type Experiment } from '../use-experiment';
+import type { Experiment } from '../use-experiment';
+import { areTasks } from '../use-experiment-draft';
 
 /** Whether the event can have one more task. */
 export const hasRoom = ({ thread }: Experiment): boolean =>

@@ -5,7 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { RolesButton } from '../look/button';
 import { RolesCard, RolesLabel, RolesSheet } from '../look/cards';
 import { useRolesSkin } from '../look/skin';
-import { areTasks } from '../use-experiment';
+import { areTasks } from '../use-experiment-draft';
 import { BoardPage, type EventView } from './board-page';
 import { RolesEditableTask } from './editable-task';
 import { moved } from './event-form';
