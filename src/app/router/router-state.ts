@@ -78,7 +78,8 @@ export function useRouter(): RouterState {
     let shown: Place | undefined;
     const show = (place: Place | undefined) => {
       // Until somebody leaves its page, a link to a server is still there after a reload.
-      if (shown?.kind === 'connection' && readLaunch(launchLink()).access) clearLaunch();
+      const isLeaving = shown?.kind === 'connection' && place?.kind !== 'connection';
+      if (isLeaving && readLaunch(launchLink()).access) clearLaunch();
       shown = place;
       setPlace(place);
     };

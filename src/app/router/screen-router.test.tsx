@@ -143,9 +143,12 @@ test('a personal link leads to where people connect, and a damaged one says so',
   const follow = (mark: string) => act(() => incomingLinks.open(`https://rivu.example/open.html#${mark}`));
   follow('contact=half');
   expect(shown()).toContain('Приглашение не прочитано.');
-  follow(`access=${encodeURIComponent('{"url":"https://rivu.example"}')}`);
-  expect(shown()).toBe('connect');
-  expect(launchLink()).not.toBeNull();
+  // The second one comes to that very page.
+  for (const server of ['one', 'two']) {
+    follow(`access=${encodeURIComponent(`{"url":"https://${server}.example"}`)}`);
+    expect(shown()).toBe('connect');
+    expect(launchLink()).toContain(server);
+  }
   act(() => void pressBack());
   expect(launchLink()).toBeNull();
 });
