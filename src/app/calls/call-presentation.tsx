@@ -16,7 +16,7 @@ import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { RuntimeNotices } from '../messenger/runtime-notices';
-import { useWaiting, WaitingStrip } from '../router/waiting';
+import { ArrivalStrip, useWaitingArrival } from '../router/arrival-strip';
 import {
   CallOverlayCallContent,
   CallOverlayHost,
@@ -90,13 +90,9 @@ export function CallPresentation({ error, children }: { error: string; children:
     [messenger, isCovering, togetherCallPeer],
   );
 
-  const { text: waiting, name: awaited } = useWaiting();
+  const arrival = useWaitingArrival();
   const pieces = useMemo((): CallPieces => {
-    if (!call)
-      return {
-        banner: waiting ? <WaitingStrip text={waiting} name={awaited} /> : undefined,
-        onFullCallRequestClose() {},
-      };
+    if (!call) return { banner: arrival && <ArrivalStrip arrival={arrival} />, onFullCallRequestClose() {} };
     const { session, video = false, phase, contact } = call;
     const peer = contact.publicKey;
     const actions: CallActions = {
@@ -131,7 +127,7 @@ export function CallPresentation({ error, children }: { error: string; children:
       mini: video ? <MinimizedVideoCall key={session} call={call} onReturn={showCall} /> : undefined,
       onFullCallRequestClose() {},
     };
-  }, [call, waiting, awaited, isHidden, isElsewhere, view.error, act, minimize, showCall, messenger]);
+  }, [call, arrival, isHidden, isElsewhere, view.error, act, minimize, showCall, messenger]);
 
   return (
     <CallOverlayProvider pieces={pieces}>

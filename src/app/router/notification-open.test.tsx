@@ -11,8 +11,8 @@ import { useArrivals } from '@/screens/shell/arrivals';
 import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { entryLock, guardEntry, unlockEntry } from '../entry-lock/entry-lock';
+import { useWaitingArrival } from './arrival-strip';
 import { useNativeNotificationOpen } from './notification-open';
-import { useWaiting } from './waiting';
 
 const groups = vi.hoisted(() => ({ hub: { groups: [] as object[], conversations: new Map() }, tell: () => {} }));
 vi.mock('@/chat/groups/runtime/group-runtime', () => ({
@@ -35,7 +35,7 @@ const openGroup = (id: string) => void log.push(`open group ${id}`);
 function Router() {
   useArrivals(true);
   useNativeNotificationOpen(true, undefined, openGroup);
-  return useWaiting().name ?? 'nobody waits';
+  return useWaitingArrival()?.name ?? 'nobody waits';
 }
 
 beforeEach(() => {

@@ -8,16 +8,11 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
-/** What a strip says of those that wait, still to be translated; of several, the latest. */
-export function useWaiting(): Pick<Arrival, 'text' | 'name'> {
-  return usePart(arrivals, all => {
-    const { text, name } = all.findLast(({ text }) => text) ?? {};
-    return { text, name };
-  });
-}
+/** What waits and says so; of several, the latest. */
+export const useWaitingArrival = () => usePart(arrivals, all => all.findLast(({ text }) => text));
 
 /** A strip above everything else that says where a tap has gone. */
-export function WaitingStrip({ text, name }: { text: string; name: string | undefined }) {
+export function ArrivalStrip({ arrival: { text = '', name } }: { arrival: Arrival }) {
   useLanguage();
   useThemePreference();
   return (
