@@ -9,3 +9,8 @@ export function outage<Failure>(failure: Failure): Failure {
 export function isOutage(failure: unknown): boolean {
   return failure instanceof Error && outages.has(failure);
 }
+
+/** What anything fails with for which a browser has to fetch a part of the app, and can't. */
+export function missingPart(): Error {
+  return outage(new Error('Не удалось подключиться. Проверьте интернет и попробуйте снова.'));
+}

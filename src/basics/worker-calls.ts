@@ -1,4 +1,4 @@
-import { outage } from './outage';
+import { missingPart } from './outage';
 
 /** By its name and its code callers tell what the browser itself says. */
 type Failure = { message: string; name?: string; code?: unknown };
@@ -12,8 +12,6 @@ type Waiting = {
 
 // biome-ignore lint/suspicious/noExplicitAny: whoever names the operations knows their arguments
 type Operations = { [name: string]: (...args: any[]) => unknown };
-
-const OUT_OF_REACH = 'Не удалось подключиться. Проверьте интернет и попробуйте снова.';
 
 /** Calls an operation inside the worker, by name. */
 export type CallWorker<Known extends Operations> = <Name extends keyof Known>(
@@ -57,7 +55,7 @@ export function createWorkerCalls<Known extends Operations>(
       isReplaced = !hasAnswered && onPage !== undefined;
       for (const { operation, args, resolve, reject } of waiting.values()) {
         if (isReplaced) callOnPage(operation, args).then(resolve, reject);
-        else reject(hasAnswered ? new Error(broken) : outage(new Error(OUT_OF_REACH)));
+        else reject(hasAnswered ? new Error(broken) : missingPart());
       }
       waiting.clear();
     };

@@ -1,3 +1,4 @@
+import { missingPart } from '@/basics/outage';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { keyValueStore } from '@/platform/key-value-store';
 import { deviceLocale } from '@/platform/locale';
@@ -60,7 +61,7 @@ export function createLanguagePreference(store = keyValueStore) {
       return queue.run(LANGUAGE_KEY, async () => {
         await loadTexts(code).catch(() => {
           // In a browser they come from the server.
-          throw new Error('Не удалось подключиться. Проверьте интернет и попробуйте снова.');
+          throw missingPart();
         });
         await store.setItem(LANGUAGE_KEY, code);
         applyLanguage(code);

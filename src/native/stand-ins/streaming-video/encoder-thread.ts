@@ -1,5 +1,5 @@
 import { abortError } from '@/basics/abort';
-import { outage } from '@/basics/outage';
+import { missingPart } from '@/basics/outage';
 import type { ProducerOptions, StreamedVideoPlan } from '../../streaming-video';
 import type { FromEncoder, ToEncoder } from './encoder-worker';
 
@@ -42,7 +42,7 @@ export async function startEncoder(url: string, options: ProducerOptions): Promi
   worker.onerror = event => {
     event.preventDefault();
     // Its script comes with the first video that is sent.
-    close(outage(new Error('Не удалось подключиться. Проверьте интернет и попробуйте снова.')));
+    close(missingPart());
   };
 
   const opened = await ask({ ask: 'open', url, options });
