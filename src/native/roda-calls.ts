@@ -1,6 +1,6 @@
 import { findNativeModule } from './find-module';
 
-/** The handle of the system's call service, null where there is none. Nothing calls its operations: holding it keeps it loaded. */
+/** Null where there is none. Nothing uses it: the system's call service is reached through `androidRuntime`. */
 export function nativeCalls(): object | null {
   return findNativeModule<object>('RodaCalls');
 }

@@ -39,7 +39,10 @@ export const readStatusOperations = {
   },
 };
 
-/** Nobody waits for the receipts of whoever has left. The server says so of what it still has, and of no file that it has arrived. */
+/**
+ * Nobody waits for the receipts of whoever has left. The server says so of what it still has, and of no file that it has
+ * arrived.
+ */
 async function countWithoutGone(chat: GroupConversation): Promise<void> {
   const confirmed = () =>
     chat.messages.flatMap((message): GroupMessage[] => {

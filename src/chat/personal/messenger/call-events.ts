@@ -18,7 +18,7 @@ import type { Messenger } from './messenger';
 
 /** How a call ended here that the contact gave up: before this device could ring, or while it did. */
 const GIVEN_UP = [CALL_OVER, CALL_TAKEN_BACK];
-const KEPT_EVERY = 20_000;
+const KEPT_EVERY_MS = 20_000;
 const MISSED_NOTICE = 'Пропущенный звонок: ';
 /** How a video call ends when all went well: nothing has to be said of it. */
 const ORDINARY_ENDS = [CALL_ENDED, CALL_ENDED_BY_PEER, CALL_DECLINED, CALL_ANSWERED_ELSEWHERE];
@@ -56,7 +56,7 @@ export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): voi
 
 /** Whoever is gone before a talk is over, or shuts the device in it, still finds in the list how long it was. */
 function followTalk(hub: Messenger, dialog: Dialog, session: string): void {
-  const end = everyAwake(KEPT_EVERY, asleepSince => {
+  const end = everyAwake(KEPT_EVERY_MS, asleepSince => {
     if (hub.closed || dialog.call.session !== session || dialog.call.phase !== 'active') end();
     else if (asleepSince === undefined) hub.saveLocal().catch(() => {});
     // The contact has given up long ago.

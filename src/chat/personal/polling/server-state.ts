@@ -26,7 +26,8 @@ export function forgetPresence(hub: Messenger): boolean {
 
 /**
  * Chats are open before the server has said who was removed or blocked elsewhere, and send nothing until that holds here: they
- * wait for the poll that asks, and not for the rest of it. Fails as a request does without a network. A server that takes nothing says so itself.
+ * wait for the poll that asks, and not for the rest of it. Fails as a request does without a network. A server that takes
+ * nothing says so itself.
  */
 export async function waitForLists(hub: Messenger): Promise<void> {
   if (!hasLists(hub)) await Promise.race([nextNotice(hub.listsApplied), hub.pollWork]);

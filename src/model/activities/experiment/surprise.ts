@@ -11,8 +11,8 @@ export type SurprisePresentation = {
   roots: Map<string, ExperimentThread>;
   /**
    * The keys of the actions that aren't shown as messages: those of the surprises, unless one is damaged, also where they come
-   * from two devices and change nothing, or are still to be sent to others than they were written for; and those of whatever has no beginning here, as for somebody who came later or has
-   * deleted it.
+   * from two devices and change nothing, or are still to be sent to others than they were written for; and those of whatever
+   * has no beginning here, as for somebody who came later or has deleted it.
    */
   hidden: Set<string>;
 };

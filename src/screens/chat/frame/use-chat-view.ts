@@ -107,11 +107,12 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     onAccepted: () => showNewest(true),
   });
   const { isVoiceBusy, attaching } = composer;
-  const canSearch = isFree && !isVoiceBusy && !attaching;
+  const isOccupied = isSelecting || isVoiceBusy || !!attaching;
+  const canSearch = isVisible && !isOccupied;
   const search = useChatSearch({
     messages,
     // It waits below a call, a photo and another app.
-    isEnabled: isOnTop && !isSelecting && !isVoiceBusy && !attaching,
+    isEnabled: isOnTop && !isOccupied,
     jump(isAsked) {
       options.onLeavePlace?.();
       // A window over the chat would end the search.

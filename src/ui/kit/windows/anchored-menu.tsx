@@ -143,7 +143,7 @@ export function MenuBackdrop({
   );
 }
 
-/** Called by every menu over messages and media. They close at once, each by itself: there is nothing to agree on. */
+/** Does nothing: a menu over messages and media closes at once, by itself. */
 export function useDismissMessageMenu(_visible: boolean, _dismiss: () => void): void {}
 
 const transition = {
@@ -154,7 +154,7 @@ const transition = {
   dismissed() {},
 };
 
-/** For a media menu whose action opens a window of its own: shown while not `dismissing`, it reports `dismissed`. */
+/** How the action of a menu opens a window of its own: at once, without waiting for the menu to leave. */
 export function useMediaMenuTransition(): typeof transition {
   return transition;
 }
