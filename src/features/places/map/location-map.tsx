@@ -5,7 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { Place } from '@/model/messages/place-text';
 import { MAP_SITES } from '@/net/deployment';
 import { chooseWebLink } from '@/screens/message/links/open-web-link';
-import { useNetworkReturn } from '@/ui/kit/hooks/network-return';
+import { useServerReturn } from '@/ui/kit/hooks/server-return';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -41,7 +41,7 @@ export const LocationMap = memo(
     const [hasFailed, setFailed] = useState(false);
     // A map that lacks pictures is drawn anew once there is a network.
     const [attempt, loadAgain] = useReducer((count: number) => count + 1, 0);
-    useNetworkReturn(hasFailed, loadAgain);
+    useServerReturn(hasFailed, loadAgain);
     const shown = { centre: moved ?? point, zoom };
     const show = (next: MapView) => {
       setMoved(next.centre);

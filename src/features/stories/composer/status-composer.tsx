@@ -9,7 +9,7 @@ import { useContacts } from '@/model/contacts/use-account';
 import type { StoryQuality } from '@/net/api/records/story-quality';
 import { NativeCapture } from '@/screens/media/capture/native-capture';
 import { useHub } from '@/screens/shell/messenger-context';
-import { useNetworkReturn } from '@/ui/kit/hooks/network-return';
+import { useServerReturn } from '@/ui/kit/hooks/server-return';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { WordsChat } from '@/ui/kit/windows/unsent-words';
 import { PendingStories } from '../pending-stories';
@@ -93,6 +93,6 @@ function useStoryQuality(hub: Messenger) {
     );
     return () => control.abort();
   }, [hub, attempt]);
-  useNetworkReturn(error !== '', retry);
+  useServerReturn(error !== '', retry);
   return { quality, error, retry };
 }

@@ -10,7 +10,7 @@ import { adoptStorySession, storySessionBuffer } from '@/core/storage/cache/stor
 import { composerDrafts } from '@/model/messages/unsent/drafts';
 import { useScreenInsets } from '@/platform/window-frame';
 import { useStoryKeyboard } from '@/screens/media/capture/story-keyboard';
-import { useNetworkReturn } from '@/ui/kit/hooks/network-return';
+import { useServerReturn } from '@/ui/kit/hooks/server-return';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -121,7 +121,7 @@ export function NativeStoryViewer({
     }
     onRetry();
   };
-  useNetworkReturn(true, () => {
+  useServerReturn(true, () => {
     const isMissing = entry && failed.current.has(entry.id);
     failed.current.clear();
     if (isMissing && !isKept.current) retry();

@@ -4,7 +4,7 @@ import { assertRegistrationAvailable, checkRegistrationAvailability } from '@/ac
 import { failureText } from '@/core/i18n/failure-text';
 import { type Language, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useNetworkReturn } from '@/ui/kit/hooks/network-return';
+import { useServerReturn } from '@/ui/kit/hooks/server-return';
 import { Icon } from '@/ui/kit/icons/icon';
 import { colors } from '@/ui/theme/themed-styles';
 import { FieldIssue } from '../look/notices';
@@ -97,7 +97,7 @@ function useAvailability({ field, value, disabled, blur }: RegistrationAvailabil
     if (field === 'login' ? isLogin(binding) : binding.length <= LONGEST_EMAIL && isEmail(binding)) void check();
   }, [blur]);
 
-  useNetworkReturn(result?.isAnswer === false, () => void check());
+  useServerReturn(result?.isAnswer === false, () => void check());
 
   return { result, isBusy, check };
 }

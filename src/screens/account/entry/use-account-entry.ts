@@ -12,7 +12,7 @@ import { sessionChanged, signedOutProfile } from '@/net/api/access/session';
 import { askBeforeLeaving } from '@/platform/app-leaving';
 import { keyboard } from '@/platform/keyboard';
 import { useHub } from '@/screens/shell/messenger-context';
-import { useNetworkReturn } from '@/ui/kit/hooks/network-return';
+import { useServerReturn } from '@/ui/kit/hooks/server-return';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import type { Blur } from './availability';
@@ -70,7 +70,7 @@ export function useAccountEntry(signedOut: boolean) {
     say('');
     retry();
   };
-  useNetworkReturn(mode === 'create' && policy === null, retryPolicy);
+  useServerReturn(mode === 'create' && policy === null, retryPolicy);
   const isOpen = isRegistrationOpen(policy, language);
   const binding = JSON.stringify([login.trim().toLowerCase(), phone, email, language, legal.consent ?? null]);
   const call = useCallVerification(binding);

@@ -2,7 +2,7 @@ import { useEffect, useReducer, useState } from 'react';
 import type { LegalConsent } from '@/account/service/confirmation';
 import { failureText } from '@/core/i18n/failure-text';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useNetworkReturn } from '@/ui/kit/hooks/network-return';
+import { useServerReturn } from '@/ui/kit/hooks/server-return';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { type LegalDocument, type LegalDocuments, type LegalRegion, loadLegal } from './legal-documents';
 
@@ -36,7 +36,7 @@ export function useLegalAgreements(isRegistration: boolean, onChange: ConsentRep
     );
     return () => loading.abort();
   }, [region, language, attempt]);
-  useNetworkReturn(failure !== '', retry);
+  useServerReturn(failure !== '', retry);
 
   // Until the effect above has run, the documents of the last choice are still there.
   const documents = loaded?.region === region && loaded.language === language ? loaded : undefined;

@@ -6,7 +6,7 @@ import type { MediaResource, MediaSource } from '@/core/storage/cache/media-reso
 import { acquireMediaResource, loadNativeMediaResource, peekMediaResource } from '@/core/storage/cache/media-resources';
 import { MEDIA_REMOVED } from '@/core/storage/media/prepared-media';
 import { statusOf } from '@/net/api/client/request-errors';
-import { useNetworkReturn } from '@/ui/kit/hooks/network-return';
+import { useServerReturn } from '@/ui/kit/hooks/server-return';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 /** Its file went while it was shown. */
@@ -53,7 +53,7 @@ export function useNativeMediaResource(
   // biome-ignore lint/correctness/useExhaustiveDependencies: all that makes it another file
   useEffect(start, [start, source, key, peerKey, turn]);
   const isCurrent = shown?.key === key && (shown.resource ? !shown.resource.unavailable : shown.turn === turn);
-  useNetworkReturn(isCurrent && shown.isCutOff === true, goOn);
+  useServerReturn(isCurrent && shown.isCutOff === true, goOn);
   return isCurrent ? shown : { resource: peekMediaResource(source, message) };
 }
 
