@@ -16,12 +16,12 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { NativeSheet } from '@/ui/kit/windows/native-sheet';
 import { colors } from '@/ui/theme/themed-styles';
-import type { Share, SharedItem } from './share-inbox';
+import type { Sending, SendingItem } from '../next-run/noted-sendings';
 
 /** So many are shown; of the others there is the number. */
 const MOST_SHOWN = 4;
 
-type ShareSheetProps = { share: Share; onSend: (target: ForwardTarget) => Promise<void>; onClose: () => void };
+type ShareSheetProps = { share: Sending; onSend: (target: ForwardTarget) => Promise<void>; onClose: () => void };
 
 /** Shows what another app wants to be sent, and asks to whom. */
 export function ShareSheet({ share, onSend, onClose }: ShareSheetProps) {
@@ -64,7 +64,7 @@ export function ShareSheet({ share, onSend, onClose }: ShareSheetProps) {
   );
 }
 
-function ItemLine({ item: { text, file } }: { item: SharedItem }) {
+function ItemLine({ item: { text, file } }: { item: SendingItem }) {
   if (!file) {
     return (
       <SectionText numberOfLines={3} style={[styles.text, { color: colors.text }]}>

@@ -23,9 +23,9 @@ import { callOverlay } from '../calls/call-overlay';
 import { EntryGate } from '../entry-lock/entry-gate';
 import { LockableWindow } from '../entry-lock/lockable-window';
 import { MessengerRuntime } from '../messenger/messenger-runtime';
+import { SendingRuntime } from '../next-run/sending-runtime';
 import { chatTools } from '../router/chat-tools';
 import { Content } from '../router/screen-router';
-import { SharedIn } from '../share/shared-in';
 import { TutorialRuntime } from '../tutorial/tutorial-runtime';
 import { TutorialSurface } from '../tutorial/tutorial-surface';
 import { AccountSession } from './account-session';
@@ -74,7 +74,7 @@ export function WholeApp({ isLanguageReady }: { isLanguageReady: boolean }) {
               <EntryGate>
                 <AndroidSigningUpdateProvider>
                   <Content />
-                  <SharedIn />
+                  <SendingRuntime />
                   <TutorialRuntime />
                 </AndroidSigningUpdateProvider>
               </EntryGate>

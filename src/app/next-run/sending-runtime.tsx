@@ -7,20 +7,23 @@ import { incomingShares } from '@/platform/shared-content';
 import { arriveAtChat } from '@/screens/shell/arrivals';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
-import { createShareDesk, type ShareDesk } from './share-desk';
-import type { Share } from './share-inbox';
-import { ShareSheet } from './share-sheet';
+import { ShareSheet } from '../share/share-sheet';
+import type { Sending } from './noted-sendings';
+import { createSendingDesk, type SendingDesk } from './sending-desk';
 
-/** Asks to whom something goes that another app has shared into this one. On a locked app it waits. */
-export function SharedIn() {
+/**
+ * Goes on with what an earlier run has left of photos, films and statuses, and asks to whom something goes that another app has
+ * shared into this one. On a locked app it waits.
+ */
+export function SendingRuntime() {
   const messenger = useMessengerSource();
   const hub = useHub(hub => (hub?.identity ? hub : undefined));
   const isHidden = isEntryHidden(useEntryLock());
-  const desk = useRef<ShareDesk>(undefined);
-  const [share, setShare] = useState<Share>();
+  const desk = useRef<SendingDesk>(undefined);
+  const [sending, setSending] = useState<Sending>();
   useEffect(() => {
     if (!hub) return;
-    const own = createShareDesk(hub, setShare);
+    const own = createSendingDesk(hub, setSending);
     desk.current = own;
     providePickedNotes(own.note);
     provideStoryNotes(own.noteStory);
@@ -30,7 +33,7 @@ export function SharedIn() {
       own.close();
       providePickedNotes(undefined);
       provideStoryNotes(undefined);
-      setShare(undefined);
+      setSending(undefined);
     };
   }, [hub, messenger]);
   useEffect(() => {
@@ -40,19 +43,19 @@ export function SharedIn() {
     look();
     return incomingShares.watch(look);
   }, [hub, isHidden]);
-  if (!share || !desk.current) return null;
+  if (!sending || !desk.current) return null;
   const { send, discard } = desk.current;
   return (
     <ShareSheet
-      key={share.id}
-      share={share}
+      key={sending.id}
+      share={sending}
       onSend={async ({ kind, id, name }) => {
-        await send(share, id);
+        await send(sending, id);
         if (!hub) return;
         const chat = { owner: hub.publicKey!, id: `${kind === 'peer' ? 'personal' : 'group'}:${id}` };
         arriveAtChat(name, () => requestTogetherChat(chat));
       }}
-      onClose={() => void discard(share)}
+      onClose={() => void discard(sending)}
     />
   );
 }

@@ -12,7 +12,7 @@ import { InsetsProvider } from '@/platform/window-frame';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import { EntryGate } from '../entry-lock/entry-gate';
 import { LockableWindow } from '../entry-lock/lockable-window';
-import { SharedIn } from './shared-in';
+import { SendingRuntime } from './sending-runtime';
 
 afterEach(async () => {
   cleanup();
@@ -35,7 +35,7 @@ test('what is shared into a locked app waits until it is opened', async () => {
       <MessengerProvider value={source}>
         <LockableWindow>
           <EntryGate>
-            <SharedIn />
+            <SendingRuntime />
           </EntryGate>
         </LockableWindow>
       </MessengerProvider>

@@ -15,26 +15,26 @@ import { files } from '@/platform/files';
 import { newCacheFile } from '@/platform/new-cache-file';
 import { chatOfTarget } from '@/screens/actions/forward/forward-targets';
 import {
-  changeShares,
-  collectShares,
+  changeSendings,
+  collectSendings,
   newId,
-  type Share,
-  type SharedFile,
-  type SharedItem,
+  type Sending,
+  type SendingFile,
+  type SendingItem,
   without,
-} from './share-inbox';
+} from './noted-sendings';
 
-export type ShareDesk = {
+export type SendingDesk = {
   /** Looks for what other apps have shared, and goes on with what is on its way. */
   look(): Promise<void>;
   /** Goes on where a chat has become ready. */
   deliver(): void;
-  send(share: Share, to: string): Promise<void>;
+  send(sending: Sending, to: string): Promise<void>;
   /** For what is picked in a chat, which sends it by itself: only a later run has something to do for it. */
   note: NotePicked;
   /** The same for what becomes a status: it is noted as something for the own profile. */
   noteStory: NoteStory;
-  discard(share: Share): Promise<void>;
+  discard(sending: Sending): Promise<void>;
   close(): void;
 };
 
@@ -42,37 +42,37 @@ const RETRY_MS = 60_000;
 /** More would take a browser too long, and too much room. */
 const LARGEST_COPY = 100 * 2 ** 20;
 
-type Sent = { readonly item: SharedItem; readonly picked: PickedFile };
-/** What the queue has got for a chat, by share. On a phone the app may be drawn anew while that goes on: it must not get it twice. */
+type Sent = { readonly item: SendingItem; readonly picked: PickedFile };
+/** What the queue has got for a chat, by the sending. On a phone the app may be drawn anew while that goes on: it must not get it twice. */
 const queued = new WeakMap<OpenChat, Map<string, readonly Sent[]>>();
 
 /**
- * Brings what other apps share into the chats that the user chooses. Everything is noted before it is done, and each message
- * has its id from the beginning: whenever the app is killed, the next run goes on, and nothing comes twice. `ask` gets what
- * waits for a choice.
+ * Brings what other apps share into the chats that the user chooses, and keeps what is picked here until it is stored.
+ * Everything is noted before it is done, and each message has its id from the beginning: whenever the app is killed, the next
+ * run goes on, and nothing comes twice. `ask` gets what waits for a choice.
  */
-export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) => void): ShareDesk {
+export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undefined) => void): SendingDesk {
   const identity = hub.identity!;
   const begun = new Set<string>();
-  let shares: readonly Share[] = [];
+  let sendings: readonly Sending[] = [];
   let isClosed = false;
   const stops = new Set<() => void>();
 
-  const change = async (next: (shares: readonly Share[]) => readonly Share[]) => {
-    shares = await changeShares(identity, next);
-    if (!isClosed) ask(shares.find(needsChoice));
+  const change = async (next: (sendings: readonly Sending[]) => readonly Sending[]) => {
+    sendings = await changeSendings(identity, next);
+    if (!isClosed) ask(sendings.find(needsChoice));
   };
-  const forget = async (gone: readonly SharedItem[]) => {
+  const forget = async (gone: readonly SendingItem[]) => {
     await change(without(gone));
     for (const { file } of gone) if (file) await discardPicked(file.uri);
   };
 
-  async function begin(share: Share, chat: OpenChat): Promise<void> {
-    const left = share.items.filter(item => !isThere(chat, item, share.since!));
-    if (left.length < share.items.length) await forget(share.items.filter(item => !left.includes(item)));
-    if (share.audience && epochsOf(chat)?.some(epoch => !share.audience!.includes(epoch))) {
+  async function begin(sending: Sending, chat: OpenChat): Promise<void> {
+    const left = sending.items.filter(item => !isThere(chat, item, sending.since!));
+    if (left.length < sending.items.length) await forget(sending.items.filter(item => !left.includes(item)));
+    if (sending.audience && epochsOf(chat)?.some(epoch => !sending.audience!.includes(epoch))) {
       // It wasn't meant for those who have come since: the user chooses anew.
-      return change(known => known.map(each => (each.id === share.id ? { id: each.id, items: each.items } : each)));
+      return change(known => known.map(each => (each.id === sending.id ? { id: each.id, items: each.items } : each)));
     }
     for (const item of left) {
       if (item.text === undefined) continue;
@@ -85,7 +85,7 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     await sendPicked(
       waiting.map(({ picked }) => picked),
       {
-        ...pickedMediaSender(chat, share.options),
+        ...pickedMediaSender(chat, sending.options),
         note: undefined,
         // It may begin anew, with another id.
         onGroupVideo: undefined,
@@ -93,7 +93,7 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
         keepsFiles: true,
       },
     );
-    follow(share.id, chat, waiting);
+    follow(sending.id, chat, waiting);
   }
 
   /** Forgets what has left the queue: its message is stored, or the user has given it up. */
@@ -127,7 +127,7 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
   }
 
   /** Gives what is noted, by what was picked; nothing where that isn't possible. */
-  async function noteFiles(share: Omit<Share, 'items'>, picked: readonly PickedForChat[]) {
+  async function noteFiles(sending: Omit<Sending, 'items'>, picked: readonly PickedForChat[]) {
     const sent: Sent[] = [];
     for (const { file, id = newId() } of picked) {
       // What was sent meanwhile is gone, and needs no copy.
@@ -136,8 +136,8 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
       if (uri) sent.push({ item: { id, file: { ...rest, uri } }, picked: file });
     }
     if (!sent.length) return;
-    begun.add(share.id);
-    const noted = { ...share, items: sent.map(({ item }) => item) };
+    begun.add(sending.id);
+    const noted = { ...sending, items: sent.map(({ item }) => item) };
     try {
       if (isClosed) throw new Error('Closed');
       await change(known => [...known, noted]);
@@ -159,49 +159,49 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     return { addresses, follow: () => follow(id, chat, sent) };
   }
 
-  const storyNote = (share: string, uri: string): StoryNote => ({
+  const storyNote = (sending: string, uri: string): StoryNote => ({
     uri,
     async rename(id) {
-      const renamed = (each: Share) => ({ ...each, items: each.items.map(item => ({ ...item, id })) });
-      await change(known => known.map(each => (each.id === share ? renamed(each) : each)));
+      const renamed = (each: Sending) => ({ ...each, items: each.items.map(item => ({ ...item, id })) });
+      await change(known => known.map(each => (each.id === sending ? renamed(each) : each)));
     },
     async forget() {
-      await change(known => known.filter(({ id }) => id !== share));
+      await change(known => known.filter(({ id }) => id !== sending));
       await discardPicked(uri);
     },
   });
 
-  const desk: ShareDesk = {
+  const desk: SendingDesk = {
     async look() {
-      const found = await collectShares(identity);
+      const found = await collectSendings(identity);
       if (isClosed) return;
-      shares = found;
+      sendings = found;
       desk.deliver();
     },
     deliver() {
       if (isClosed || hub.closed) return;
-      ask(shares.find(needsChoice));
-      for (const share of shares) {
-        if (share.to === identity.publicKey) {
-          const [item] = share.items;
-          if (begun.has(share.id) || !item?.file) continue;
-          begun.add(share.id);
-          publishLeft(hub, pickedOf(item.file), item.id, share.since!, storyNote(share.id, item.file.uri));
+      ask(sendings.find(needsChoice));
+      for (const sending of sendings) {
+        if (sending.to === identity.publicKey) {
+          const [item] = sending.items;
+          if (begun.has(sending.id) || !item?.file) continue;
+          begun.add(sending.id);
+          publishLeft(hub, pickedOf(item.file), item.id, sending.since!, storyNote(sending.id, item.file.uri));
           continue;
         }
-        if (share.isPicked && isGone(share.to)) void forget(share.items).catch(() => {});
-        const chat = share.to && chatOfTarget(targetOf(share.to), hub);
-        if (!chat || begun.has(share.id) || !isReady(chat)) continue;
-        begun.add(share.id);
-        const sent = queued.get(chat)?.get(share.id);
+        if (sending.isPicked && isGone(sending.to)) void forget(sending.items).catch(() => {});
+        const chat = sending.to && chatOfTarget(targetOf(sending.to), hub);
+        if (!chat || begun.has(sending.id) || !isReady(chat)) continue;
+        begun.add(sending.id);
+        const sent = queued.get(chat)?.get(sending.id);
         if (sent) {
-          follow(share.id, chat, sent);
+          follow(sending.id, chat, sent);
           continue;
         }
-        begin(share, chat).catch(() => {
+        begin(sending, chat).catch(() => {
           const timer = setTimeout(() => {
             stops.delete(stop);
-            begun.delete(share.id);
+            begun.delete(sending.id);
             desk.deliver();
           }, RETRY_MS);
           const stop = () => clearTimeout(timer);
@@ -211,16 +211,16 @@ export function createShareDesk(hub: Messenger, ask: (share: Share | undefined) 
     },
     async send({ id }, to) {
       begun.delete(id);
-      const choose = (share: Share) => ({ ...share, to, since: sharedTime(), items: inAlbums(share.items) });
-      await change(known => known.map(share => (share.id === id ? choose(share) : share)));
+      const choose = (sending: Sending) => ({ ...sending, to, since: sharedTime(), items: inAlbums(sending.items) });
+      await change(known => known.map(sending => (sending.id === id ? choose(sending) : sending)));
       desk.deliver();
     },
     note: noteSent,
     async noteStory(file, { id, createdAt }) {
-      const share = newId();
+      const sending = newId();
       const to = identity.publicKey;
-      const sent = await noteFiles({ id: share, to, since: createdAt, isPicked: true }, [{ file, id }]);
-      return sent && storyNote(share, sent[0]!.item.file!.uri);
+      const sent = await noteFiles({ id: sending, to, since: createdAt, isPicked: true }, [{ file, id }]);
+      return sent && storyNote(sending, sent[0]!.item.file!.uri);
     },
     async discard({ items }) {
       await forget(items);
@@ -274,14 +274,14 @@ async function sendText(chat: OpenChat, id: string, text: string): Promise<void>
 }
 
 /** A streamed video takes an id of its own when it begins: it is known by its source. */
-function isThere(chat: OpenChat, { id, file }: SharedItem, since: number): boolean {
+function isThere(chat: OpenChat, { id, file }: SendingItem, since: number): boolean {
   const isStreamed = (message: AnyMessage) =>
     !!file && message.time >= since && 'mediaV2' in message && message.mediaV2?.sourceBytes === file.size;
   return chat.messages.some(message => message.from === 'me' && (message.id === id || isStreamed(message)));
 }
 
 /** Also when the contact was removed, or the group left, before everything had gone. */
-const needsChoice = ({ to, isPicked }: Share) => !isPicked && isGone(to);
+const needsChoice = ({ to, isPicked }: Sending) => !isPicked && isGone(to);
 
 function isGone(to: string | undefined): boolean {
   if (!to) return true;
@@ -291,7 +291,7 @@ function isGone(to: string | undefined): boolean {
 }
 
 /** Noted before the first photo leaves: the next run would know only those that are left. */
-function inAlbums(items: readonly SharedItem[]): readonly SharedItem[] {
+function inAlbums(items: readonly SendingItem[]): readonly SendingItem[] {
   const shared = items.flatMap(({ id, file }) => (file ? [{ id, file: { ...pickedOf(file), album: undefined } }] : []));
   const ids = shared.map(({ id }) => id);
   const placed = withAlbums(
@@ -301,6 +301,6 @@ function inAlbums(items: readonly SharedItem[]): readonly SharedItem[] {
   return items.map(item => (item.file ? { id: item.id, file: placed[ids.indexOf(item.id)]! } : item));
 }
 
-function pickedOf(file: SharedFile): PickedFile {
+function pickedOf(file: SendingFile): PickedFile {
   return { ...file, id: file.uri, ...classifyPicked(file.name, file.mime) };
 }

@@ -12,15 +12,15 @@ import { randomBytes } from '@/platform/random';
 import { incomingShares, type SharedContent } from '@/platform/shared-content';
 
 /** What was picked in a chat also says how it is to be sent. */
-export type SharedFile = SharedContent['files'][number] & Partial<Omit<PickedFile, 'cleanCopy'>>;
+export type SendingFile = SharedContent['files'][number] & Partial<Omit<PickedFile, 'cleanCopy'>>;
 /** What becomes one message. The message gets this id: so it can't come twice. */
-export type SharedItem = { readonly id: string } & (
+export type SendingItem = { readonly id: string } & (
   | { readonly text: string; readonly file?: undefined }
-  | { readonly text?: undefined; readonly file: SharedFile }
+  | { readonly text?: undefined; readonly file: SendingFile }
 );
 
-/** Something that another app has shared into this one. */
-export type Share = {
+/** What is on its way into a chat, or becomes a status: it was picked here, or another app has shared it into this one. */
+export type Sending = {
   readonly id: string;
   /** The key of the contact or the id of the group that it goes to, and when they were chosen. */
   readonly to?: string;
@@ -31,7 +31,7 @@ export type Share = {
   /** The epochs of those who were in the group. */
   readonly audience?: readonly string[] | undefined;
   /** What their chat doesn't have yet. */
-  readonly items: readonly SharedItem[];
+  readonly items: readonly SendingItem[];
 };
 
 const keyOf = ({ publicKey }: Identity) => `roda.shared-in.v1:${publicKey}`;
@@ -39,36 +39,38 @@ const writes = createSerialQueue();
 export const newId = () => hex(randomBytes(16));
 
 /** Takes over what other apps have shared meanwhile, and gives back all that still waits, the oldest first. */
-export async function collectShares(identity: Identity): Promise<readonly Share[]> {
+export async function collectSendings(identity: Identity): Promise<readonly Sending[]> {
   const keep = async ({ id, texts, files: shared }: SharedContent) => {
     const items = [...texts.flatMap(messagesOf), ...shared.map(file => ({ id: newId(), file }))];
-    await changeShares(identity, known => (known.some(share => share.id === id) ? known : [...known, { id, items }]));
+    await changeSendings(identity, known =>
+      known.some(sending => sending.id === id) ? known : [...known, { id, items }],
+    );
   };
   while (await incomingShares.take(keep));
-  const waiting = await changeShares(identity, known => known);
+  const waiting = await changeSendings(identity, known => known);
   // Copies go after a day: what can't be sent any more is not asked about.
-  const gone: SharedItem[] = [];
+  const gone: SendingItem[] = [];
   for (const item of waiting.flatMap(({ items }) => items)) {
     if (item.file && !(await files.info(item.file.uri))) gone.push(item);
   }
-  return gone.length ? changeShares(identity, without(gone)) : waiting;
+  return gone.length ? changeSendings(identity, without(gone)) : waiting;
 }
 
-/** For `changeShares`: takes these items out. */
-export function without(gone: readonly SharedItem[]): (shares: readonly Share[]) => readonly Share[] {
+/** For `changeSendings`: takes these items out. */
+export function without(gone: readonly SendingItem[]): (sendings: readonly Sending[]) => readonly Sending[] {
   const ids = new Set(gone.map(({ id }) => id));
-  return shares => shares.map(share => ({ ...share, items: share.items.filter(({ id }) => !ids.has(id)) }));
+  return sendings => sendings.map(sending => ({ ...sending, items: sending.items.filter(({ id }) => !ids.has(id)) }));
 }
 
-/** Stores what `change` makes of the shares that wait. They are sealed: other apps may share what is private. */
-export function changeShares(
+/** Stores what `change` makes of all that waits. It is sealed: other apps may share what is private. */
+export function changeSendings(
   identity: Identity,
-  change: (shares: readonly Share[]) => readonly Share[],
-): Promise<readonly Share[]> {
+  change: (sendings: readonly Sending[]) => readonly Sending[],
+): Promise<readonly Sending[]> {
   const key = keyOf(identity);
   return writes.run(key, async () => {
     const stored = await keyValueStore.getItem(key);
-    const known = stored === null ? [] : parseShares(stored, identity);
+    const known = stored === null ? [] : parseSendings(stored, identity);
     const changed = change(known);
     if (changed === known) return known;
     const next = changed.filter(({ items }) => items.length);
@@ -79,8 +81,8 @@ export function changeShares(
 }
 
 /** A long text takes several messages. None ends within a character. */
-function messagesOf(text: string): SharedItem[] {
-  const items: SharedItem[] = [];
+function messagesOf(text: string): SendingItem[] {
+  const items: SendingItem[] = [];
   for (let start = 0; start < text.length; ) {
     let end = start + MESSAGE_TEXT_LIMIT;
     if (/[\uD800-\uDBFF]/.test(text.charAt(end - 1)) && end < text.length) end--;
@@ -92,22 +94,22 @@ function messagesOf(text: string): SharedItem[] {
 }
 
 /** What can't be read is gone: it would stand before all later ones. */
-function parseShares(text: string, identity: Identity): readonly Share[] {
+function parseSendings(text: string, identity: Identity): readonly Sending[] {
   try {
-    const shares = decryptLocal(text, identity);
-    return Array.isArray(shares) && shares.every(isShare) ? shares : [];
+    const sendings = decryptLocal(text, identity);
+    return Array.isArray(sendings) && sendings.every(isSending) ? sendings : [];
   } catch {
     return [];
   }
 }
 
-function isShare(value: unknown): value is Share {
+function isSending(value: unknown): value is Sending {
   if (!isRecord(value) || !isIdentifier(value.id, 32) || !Array.isArray(value.items)) return false;
   const isSent = (isIdentifier(value.to, 64) || groupId(value.to)) && isTime(value.since);
   return (isSent || (value.to === undefined && value.since === undefined)) && value.items.every(isItem);
 }
 
-function isItem(value: unknown): value is SharedItem {
+function isItem(value: unknown): value is SendingItem {
   if (!isRecord(value) || !isIdentifier(value.id, 32)) return false;
   const { text, file } = value;
   if (file === undefined) return typeof text === 'string';

@@ -12,8 +12,8 @@ import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { enqueueAttachmentJob, pendingAttachmentJobs, removeAttachmentJob } from '@/core/storage/media/attachment-jobs';
 import { files } from '@/platform/files';
 import { incomingShares } from '@/platform/shared-content.memory';
-import { createShareDesk } from './share-desk';
-import { collectShares, type Share } from './share-inbox';
+import { collectSendings, type Sending } from './noted-sendings';
+import { createSendingDesk } from './sending-desk';
 
 const groups = vi.hoisted(() => new Map<string, object>());
 vi.mock('@/chat/groups/runtime/group-runtime', async importOriginal => ({
@@ -30,18 +30,18 @@ test('a file whose copy is gone is not asked about', async () => {
   const { identity } = await startChat(newFileServer());
   const lost = await pickedFile('lost.pdf', new Uint8Array(100));
   incomingShares.share({ id: idOf(1), texts: ['From a friend'], files: [lost] });
-  expect(await collectShares(identity)).toMatchObject([{ items: [{}, { file: { name: 'lost.pdf' } }] }]);
+  expect(await collectSendings(identity)).toMatchObject([{ items: [{}, { file: { name: 'lost.pdf' } }] }]);
   await files.remove(lost.uri);
-  expect(await collectShares(identity)).toMatchObject([{ items: [{ text: 'From a friend' }] }]);
+  expect(await collectSendings(identity)).toMatchObject([{ items: [{ text: 'From a friend' }] }]);
 });
 
 async function startDesk(server: FileServer) {
   const { chat, identity } = await startChat(server);
   const dialogs = new Map([[chat.peer, { initialized: true, conversation: chat }]]);
   const hub = { identity, dialogs, blocked: new Set() } as unknown as Messenger;
-  const started = { chat, hub, asked: undefined as Share | undefined };
-  const desk = createShareDesk(hub, share => {
-    started.asked = share;
+  const started = { chat, hub, asked: undefined as Sending | undefined };
+  const desk = createSendingDesk(hub, sending => {
+    started.asked = sending;
   });
   await desk.look();
   return Object.assign(started, { desk });
@@ -169,7 +169,7 @@ test('a video that waits for its turn is sent once, also when a phone draws the 
   const before = startLongJob({}, '');
   await sendPicked([await pickedFile('film.mp4', new Uint8Array(100))], pickedMediaSender(chat));
   desk.close();
-  const next = createShareDesk(hub, () => {});
+  const next = createSendingDesk(hub, () => {});
   await next.look();
   removeAttachmentJob(before);
   await eventually(() => expect([sent, cached()]).toEqual([['film.mp4'], []]));

@@ -6,7 +6,7 @@ import { connectPhones, newPhone, type Phone, restartableServer, startPhone } fr
 
 /** The phone that was started last, with what publishes its statuses. */
 async function withDesk(phone: Phone) {
-  const { createShareDesk } = await import('./share-desk');
+  const { createSendingDesk } = await import('./sending-desk');
   const { provideStoryNotes, publishPicked } = await import('@/chat/stories/story-job');
   const { StoryDraftPreparation } = await import('@/chat/stories/story-draft');
   const { DEFAULT_STORY_QUALITY } = await import('@/net/api/records/story-quality');
@@ -16,7 +16,7 @@ async function withDesk(phone: Phone) {
   const jobs = await import('@/core/storage/media/attachment-jobs');
   const { jpeg, pickedFile, cached } = await import('@/chat/media/prepare/photo.fixture');
   const { ServerClient } = await import('@/net/api/client/server-client');
-  const desk = createShareDesk(phone.hub, () => {});
+  const desk = createSendingDesk(phone.hub, () => {});
   provideStoryNotes(desk.noteStory);
   await desk.look();
   return {
