@@ -1,4 +1,4 @@
-import { act, cleanup, render, screen } from '@testing-library/react';
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import { Profiler } from 'react';
 import { Text } from 'react-native';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
@@ -85,8 +85,11 @@ test('a call stays in sight while it rings, can be made small later, and comes b
   Object.assign(hub, { active: undefined, busyFeedback: { peer: boris.publicKey, session: 'a' } });
   await changeCall({ phase: 'ended', endReason: 'cancelled' });
   expect(isCovered()).toBe(true);
-  await back();
-  expect(hub.dismissBusy).toHaveBeenCalled();
+  // Its window opens some frames later, unless the last one is only just closing.
+  await waitFor(async () => {
+    await back();
+    expect(hub.dismissBusy).toHaveBeenCalled();
+  });
 });
 
 test('a failure is told once: not again after a call, nor where the messenger has told it, and in a call it goes', async () => {
