@@ -47,7 +47,7 @@ export async function saveSettings({
 }
 
 /** The settings of one device or copy, with the time of the photo that goes with them. */
-export type KnownProfile = { settings: AccountSettings; photoRevision: number | undefined };
+type KnownProfile = { settings: AccountSettings; photoRevision: number | undefined };
 
 /**
  * Joins the stored settings with others of the same profile: the latest name counts, of two as late that of the last. The
@@ -86,10 +86,12 @@ function joinedSettings(all: readonly KnownProfile[]): AccountSettings {
       : Math.max(revisionOf(settings), photoRevision),
   );
   const toldLast = Math.max(...told);
-  if (toldLast >= Math.max(revisionOf(latest), latestPhoto)) {
-    Object.assign(joined, { profileRevision: toldLast + 1, nameAt: namedAt(latest) });
-  }
-  return { ...joined, profilePreviousNames: [...new Set([...forgotten, ...known])].slice(-MOST_PREVIOUS_NAMES) };
+  const isNews = toldLast >= Math.max(revisionOf(latest), latestPhoto);
+  return {
+    ...joined,
+    ...(isNews && { profileRevision: toldLast + 1, nameAt: namedAt(latest) }),
+    profilePreviousNames: [...new Set([...forgotten, ...known])].slice(-MOST_PREVIOUS_NAMES),
+  };
 }
 
 function revisionAfter(previous: AccountSettings | null, name: string): number {
