@@ -72,10 +72,15 @@ browserTest(
     await openLetter(boris);
     await press(anna, 'Отменить готовность');
 
-    const counted = firstSeen(boris, 'together-countdown');
+    const reloaded = boris.waitForEvent('load');
+    await boris.evaluate(() => {
+      const watcher = new MutationObserver(() => {
+        if (document.querySelector('[data-testid=together-countdown]')) location.reload();
+      });
+      watcher.observe(document, { childList: true, subtree: true });
+    });
     await agree();
-    await counted;
-    await boris.reload();
+    await reloaded;
     await openJointLetters(boris, 'peer');
     await openLetter(boris);
     await staysClosed();
