@@ -264,7 +264,8 @@ export function dropUnwanted(server: Server, recipient: string, sender: string, 
 
 /** Before two people part: a year of messages may wait between them, and nobody else waits until all are gone. */
 export async function clearBetween(server: Server, one: string, other: string): Promise<void> {
-  while (dropEnvelopesBetween(server, one, other, MOST_FORGOTTEN) > 0) await setImmediate();
+  // Up to the last few: whoever goes on writing meanwhile must not keep the other one from leaving.
+  while (dropEnvelopesBetween(server, one, other, MOST_FORGOTTEN) >= MOST_FORGOTTEN) await setImmediate();
 }
 
 /** Drops what waits between two people, or so many of it at most, and tells how many that were. */
