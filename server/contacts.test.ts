@@ -136,10 +136,13 @@ describe('a pair', () => {
   it.each([
     ['a contact is removed', '/api/contacts/remove'],
     ['an account is deleted', '/api/accounts/delete'],
+    ['an administrator deletes an account', '/api/admin/users/delete'],
   ])('holds up nobody when %s, whatever waits between the two', async (_end, path) => {
-    const kept = keptServer();
+    const administrators: string[] = [];
+    const kept = keptServer({ administrators });
     const first = await kept.start();
     const [anna, boris] = await Promise.all([registeredPerson('anna', first), registeredPerson('boris', first)]);
+    administrators.push(boris.login);
     await connect(anna, boris);
     await kept.end(database => {
       const store = database.prepare(
@@ -154,13 +157,26 @@ describe('a pair', () => {
     const { key: publicKey, login, proof } = anna;
     const answers: string[] = [];
     await Promise.all([
-      anna
+      (path.includes('admin') ? boris : anna)
         .post(path, { peer: boris.key, id: randomHex(32), publicKey, login, proof })
         .then(({ status }) => answers.push(`end ${status}`)),
       boris.get('/api/inbox').then(() => answers.push('inbox')),
     ]);
     expect(answers).toEqual(['inbox', 'end 200']);
     expect((await boris.get('/api/inbox')).body.items).toEqual([]);
+  });
+
+  it('ends although the other one goes on writing', async () => {
+    const [anna, boris] = await Promise.all([person('anna'), person('boris')]);
+    const epoch = await connect(anna, boris);
+    let isPaired = true;
+    const write = async () => {
+      while (isPaired) isPaired = (await sendMessage(boris, anna, epoch)).answer.status === 200;
+    };
+    const writing = Array.from({ length: 20 }, write);
+    await anna.get('/api/inbox');
+    expect((await anna.post('/api/contacts/remove', { peer: boris.key, id: randomHex(32) })).status).toBe(200);
+    await Promise.all(writing);
   });
 
   it('ends when one side deletes the account', async () => {

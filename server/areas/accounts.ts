@@ -44,7 +44,12 @@ export const accounts: Area = {
   expiring: ['agreements'],
   open(server) {
     const { sql } = server;
-    const hasLogin = ({ body }: Request) => personByKey(server, readKey(body.publicKey))?.login != null;
+    const leavingPerson = (request: Request, caller: Person | undefined): Person | undefined => {
+      const key = readKey(request.body.publicKey);
+      if (personByKey(server, key)?.login) return requireOwner(server, request, caller);
+      // It is gone: the answer was lost, or another phone was first. A link may have let the key in again since.
+      return caller?.key === key ? caller : undefined;
+    };
     return {
       routes: {
         'POST /api/accounts/create': forAnyone(({ body }) => createAccount(server, body)),
@@ -92,19 +97,14 @@ export const accounts: Area = {
 
         'POST /api/accounts/delete': {
           async before(request, caller) {
-            if (!hasLogin(request)) return;
-            const { key } = requireOwner(server, request, caller);
-            for (const peer of contactsOf(server, key)) await clearBetween(server, key, peer);
+            const person = leavingPerson(request, caller);
+            if (person) await clearContacts(server, person);
           },
           answer(request, caller) {
-            if (!hasLogin(request)) {
-              // It is gone: the answer was lost, or another phone was first. A link may have let the key in again since.
-              if (caller && caller.key === request.body.publicKey) deletePerson(server, caller);
-              return OK;
-            }
-            const owner = requireOwner(server, request, caller);
-            if (isAdministrator(server, owner)) noteAction(server, owner, 'delete-own-account', owner);
-            deletePerson(server, owner);
+            const person = leavingPerson(request, caller);
+            if (!person) return OK;
+            if (isAdministrator(server, person)) noteAction(server, person, 'delete-own-account', person);
+            deletePerson(server, person);
             return OK;
           },
         },
@@ -248,6 +248,11 @@ const contactsOf = ({ sql }: Server, key: string) =>
   sql<{ peer: string }>('SELECT peer FROM pairs WHERE owner = ? AND active = 1')
     .all(key)
     .map(({ peer }) => peer);
+
+/** Before a person is deleted: drops what waits between them and their contacts, so that nobody else waits until all is gone. */
+export async function clearContacts(server: Server, { key }: Person): Promise<void> {
+  for (const peer of contactsOf(server, key)) await clearBetween(server, key, peer);
+}
 
 /** Everything that belongs to the person goes with their row; their contacts learn that the pair has ended. */
 export function deletePerson(server: Server, { key }: Person): void {
