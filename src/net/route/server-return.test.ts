@@ -44,6 +44,18 @@ test('a request that fails while the server is there makes nobody begin anew', a
   expect(goOn).not.toHaveBeenCalled();
 });
 
+test('while one server is away, the answers of another make nobody begin anew', async () => {
+  const [gone, there] = [await start(), await start()];
+  gone.server.answer(cutsTheConnection);
+  there.server.answer(healthy);
+  await gone.ask();
+  for (let checks = 1; checks < 4; checks++) {
+    await vi.waitFor(() => expect(gone.healthChecks()).toBeGreaterThan(checks));
+    await there.ask();
+  }
+  expect(gone.goOn).not.toHaveBeenCalled();
+});
+
 test('whoever waits goes on with the network of the device', async () => {
   const { goOn } = await start();
   for (const connected of [true, true, false, true]) network.change({ connected, type: 'wifi' });

@@ -10,8 +10,9 @@ import { steadyTimers } from '@/platform/steady-timers';
 const PAUSE_MS = { first: 500, seen: 2000, unseen: 7000 };
 
 const returns = createListeners();
-let isAway = false;
-let isSought = false;
+/** Origins: of a profile's own server, and of the one that keeps the accounts. */
+const away = new Set<string>();
+const sought = new Set<string>();
 
 /**
  * Calls `goOn` whenever there is a way to the server again: it answers after it was away, or the device has a network again.
@@ -33,27 +34,25 @@ export function watchServerReturn(goOn: () => void): () => void {
   };
 }
 
-/** To be called with each answer of the server, whatever it says. */
-export function noteAnswer(): void {
-  if (!isAway) return;
-  isAway = false;
-  returns.notify();
+/** To be called with each answer of the server at `origin`, whatever it says. */
+export function noteAnswer(origin: string): void {
+  if (away.delete(origin)) returns.notify();
 }
 
 /**
  * To be called when a request had no answer. That may have been its own fault: the server is away once `ask` fails as well, which
  * asks for a sign of life. As long as anybody waits for the server, it is asked again and again.
  */
-export async function seekServer(ask: () => Promise<unknown>): Promise<void> {
-  if (isSought) return;
-  isSought = true;
+export async function seekServer(origin: string, ask: () => Promise<unknown>): Promise<void> {
+  if (sought.has(origin)) return;
+  sought.add(origin);
   await pause(PAUSE_MS.first);
   while (returns.size > 0 && !(await hasAnswer(ask))) {
-    isAway = true;
+    away.add(origin);
     await pause(PAUSE_MS[appState.current === 'active' ? 'seen' : 'unseen']);
   }
-  isSought = false;
-  noteAnswer();
+  sought.delete(origin);
+  noteAnswer(origin);
 }
 
 const pause = (milliseconds: number) => new Promise<void>(resolve => void steadyTimers.after(milliseconds, resolve));

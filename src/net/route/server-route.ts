@@ -200,11 +200,12 @@ export const {
 export const serverFetch: typeof route.request = async (url, options, onRoute, send) => {
   const askedAt = performance.now();
   const { origin } = new URL(url);
-  const seek = () => seekServer(() => probeHealth({ origin, timeout: DOMAIN_PROBE_MS }, undefined, route.request));
+  const seek = () =>
+    seekServer(origin, () => probeHealth({ origin, timeout: DOMAIN_PROBE_MS }, undefined, route.request));
   try {
     const response = await route.request(url, options, onRoute, send);
     if (GATEWAY_FAILURES.includes(response.status)) void seek();
-    else noteAnswer();
+    else noteAnswer(origin);
     return response;
   } catch (error) {
     // Whoever gives up at once has changed their mind. After a while it is for want of an answer.
