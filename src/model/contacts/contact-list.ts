@@ -255,7 +255,7 @@ export function changeContact(publicKey: string, changes: ContactChanges, owner?
       return {
         ...contact,
         ...changes,
-        ...typingTimes(changes),
+        ...typingTimes(changes, contact),
         ...(name !== undefined && { nameIsCustom: true }),
         ...(photo !== undefined && { photo: photo || contact.profilePhoto || '', photoIsCustom: photo !== '' }),
       };
@@ -264,9 +264,12 @@ export function changeContact(publicKey: string, changes: ContactChanges, owner?
   );
 }
 
-function typingTimes(changes: ContactChanges): TypingTimes {
+/** Later than what the change replaces, which may come from a phone whose clock ran ahead. */
+function typingTimes(changes: ContactChanges, known: TypingTimes): TypingTimes {
   const typed = TYPED_DETAILS.filter(detail => changes[detail] !== undefined);
-  return Object.fromEntries(typed.map(detail => [`${detail}At`, sharedTime()]));
+  return Object.fromEntries(
+    typed.map(detail => [`${detail}At`, Math.max(sharedTime(), (known[`${detail}At`] ?? 0) + 1)]),
+  );
 }
 
 function editContact(
