@@ -1,8 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { outage } from '@/basics/outage';
+import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { applyLanguage } from '@/core/i18n/language';
 import { accountChanged } from '@/model/contacts/account-changes';
-import { listContacts, saveContact, saveSharedContact } from '@/model/contacts/contact-list';
+import { changeContact, listContacts, saveContact, saveSharedContact } from '@/model/contacts/contact-list';
 import { promoteContact } from '@/model/contacts/contact-order';
 import { loadSettings, saveSettings } from '@/model/contacts/own-profile/settings';
 import { applyContactProfile } from '@/model/contacts/published-profile';
@@ -15,7 +16,7 @@ import { addLinkedContact } from '../invitations/link-invitation';
 import { signIn } from '../session/sign-in';
 import { readAccount } from './account-record';
 import { backupStatus, isCopyOutdated, startBackgroundUpload } from './background-upload';
-import { syncAccount } from './vault-sync';
+import { hearOtherDevices, syncAccount } from './vault-sync';
 
 const server = accountServerBeforeEach();
 afterEach(() => void vi.useRealTimers());
@@ -62,6 +63,42 @@ test('what two phones have changed is joined without the password', async () => 
   await syncAccount();
   expect((await listContacts()).map(({ name }) => name).sort()).toEqual(['b', 'c', 'd']);
   expect(await readAccount()).toMatchObject({ revision: 4 });
+});
+
+test('what is typed last stays, also when the other phone has a clock that runs days ahead', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { login } = await register(server);
+  const { publicKey } = person('b');
+  await saveContact(person('b'));
+  await syncAccount();
+  const first = await takePhone();
+  await signIn(login, PASSWORD);
+  const time = Date.now();
+  vi.setSystemTime(time + 10 * 86_400_000);
+  await changeContact(publicKey, { note: 'early' });
+  await syncAccount();
+
+  vi.setSystemTime(time);
+  const second = await takePhone(first);
+  await hearOtherDevices();
+  await changeContact(publicKey, { note: 'late' });
+  await syncAccount();
+  await takePhone(second);
+  await hearOtherDevices();
+  expect(await listContacts()).toMatchObject([{ note: 'late' }]);
+});
+
+test('a server that has lost its newest data takes nobody from the list', async () => {
+  await register(server);
+  await saveContact(person('b'));
+  await syncAccount();
+  const { vault } = server.bodies.get('backup')!;
+  const { publicKey } = await getIdentity();
+  await saveContact(person('c'));
+  await syncAccount();
+  server.fate = () => ({ reply: { publicKey, revision: 2, updated: 1, vault } });
+  await hearOtherDevices();
+  expect(await listContacts()).toMatchObject([{ name: 'c' }, { name: 'b' }]);
 });
 
 test('what all phones learn by themselves keeps none of them from saving what is new there', async () => {

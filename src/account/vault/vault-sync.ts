@@ -1,8 +1,10 @@
 import { isIntegerWithin } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { wrongReply } from '@/basics/wrong-reply';
+import type { Identity } from '@/core/crypto/identity';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { accountChanged } from '@/model/contacts/account-changes';
+import type { Contact } from '@/model/contacts/contact-record';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
 import { isSignedOut } from '@/net/api/access/session';
 import { request } from '../service/request';
@@ -37,9 +39,22 @@ export async function hearOtherDevices(signal?: AbortSignal): Promise<void> {
     const reply = await request(record.url, 'backup', { revision: record.revision }, { token, signal });
     const newer = 'vault' in reply ? await openCopy(reply, record) : undefined;
     if (!newer || !isSameSignIn(await readAccount(), record) || signal?.aborted || isSignedOut()) return;
-    await storeAccount({ ...record, ...newer.record }, identity);
+    await takeCopy(newer.record, record, await readCommonCopies(identity), identity);
     await joinArrivedCopy();
   });
+}
+
+/** Makes the server's copy the account that the device knows. `copies` are the contact lists that the two had in common. */
+async function takeCopy(
+  newer: AccountRecord,
+  record: AccountRecord,
+  copies: readonly (readonly Contact[])[],
+  identity: Identity,
+): Promise<void> {
+  // A server that has lost its newest data lacks people whom nobody has removed: what it has tells of nobody that they were.
+  const isSetBack = newer.revision < record.revision;
+  await storeCommonCopies(isSetBack ? [[], ...copies] : copies, identity);
+  await storeAccount({ ...record, ...newer }, identity);
 }
 
 /**
@@ -106,8 +121,7 @@ async function upload(signal: AbortSignal | undefined): Promise<number | undefin
   if (newer) {
     // What the server has refused, the two devices never had in common.
     const isRefused = !record.pending || revision === pending.revision + 1;
-    if (isRefused) await storeCommonCopies(copies.slice(0, 1), identity);
-    await storeAccount({ ...settled, ...newer.record }, identity);
+    await takeCopy(newer.record, settled, isRefused ? copies.slice(0, 1) : copies, identity);
     return upload(signal);
   }
   await storeCommonCopies(copies.slice(-1), identity);
