@@ -1,6 +1,7 @@
 import { timePassed } from '@/basics/time-passed';
 import { lettersKey } from '@/core/crypto/profile/stored-keys';
 import { type LetterRef, type SocialLetter, socialLetterRef } from '@/model/envelopes/social-letter';
+import { watchServerReturn } from '@/net/route/server-return';
 import { appState } from '@/platform/app-state';
 import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
 import type { Messenger } from '../personal/messenger/messenger';
@@ -25,6 +26,7 @@ export function retryLetters(hub: Messenger): { update(unsent: readonly SocialLe
   let timer: ReturnType<typeof setTimeout> | undefined;
 
   function pass(): void {
+    clearTimeout(timer);
     const now = Date.now();
     const sinceTry = (ref: string) => timePassed(triedAt.get(ref) ?? 0, now);
     const due = [...waiting.keys()].filter(
@@ -39,19 +41,26 @@ export function retryLetters(hub: Messenger): { update(unsent: readonly SocialLe
     timer = setTimeout(pass, PASS_MS);
   }
 
+  const endWatch = watchServerReturn(() => {
+    // Nothing that the outage cut off waits for its next turn.
+    triedAt.clear();
+    if (signature) pass();
+  });
+
   return {
     update(unsent) {
       waiting = new Map(unsent.map(letter => [socialLetterRef(letter), letter]));
       const next = hub.server === 'online' ? [...waiting.keys()].join() : '';
       if (next === signature) return;
-      // The server is back: nothing that it cut off waits for its next turn.
-      if (!signature) triedAt.clear();
       signature = next;
       clearTimeout(timer);
       for (const ref of triedAt.keys()) if (!waiting.has(ref)) triedAt.delete(ref);
       if (signature) pass();
     },
-    close: () => clearTimeout(timer),
+    close() {
+      endWatch();
+      clearTimeout(timer);
+    },
   };
 }
 
