@@ -5,7 +5,7 @@ import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import type { Server } from '../ground/server';
 import type { Member } from './groups';
-import { idTaken, RETENTION_MS, tooMuchWaiting } from './inbox';
+import { idTaken, LEAST_BYTES, RETENTION_MS, tooMuchWaiting } from './inbox';
 import { MOST_ITEMS, shareReply } from './inbox-reply';
 
 /** What one sender may have in all groups together, capsules included. */
@@ -113,7 +113,8 @@ export function postToGroup(server: Server, author: Member, readers: readonly Me
   const { sql } = server;
   const now = server.now();
   requireDiskRoom(server);
-  const size = post.capsules.reduce((sum, { ciphertext }) => sum + ciphertext.length, post.payload.ciphertext.length);
+  const bytes = post.capsules.reduce((sum, { ciphertext }) => sum + ciphertext.length, post.payload.ciphertext.length);
+  const size = Math.max(bytes, LEAST_BYTES);
   const held = sql<{ bytes: number }>('SELECT bytes FROM group_bytes WHERE sender = ?').get(author.person);
   if ((held?.bytes ?? 0) + size > MOST_BYTES) throw tooMuchWaiting();
   const { lastInsertRowid: message } = sql(
