@@ -19,7 +19,7 @@ async function start() {
   });
   const ask = () => serverFetch(`${server.url}/api/inbox`).catch(() => {});
   const healthChecks = () => server.requests.filter(({ path }) => path === '/health').length;
-  return { server, goOn, ask, healthChecks };
+  return { server, goOn, unwatch, ask, healthChecks };
 }
 
 test.each([
@@ -31,6 +31,19 @@ test.each([
   await ask();
   await vi.waitFor(() => expect(healthChecks()).toBeGreaterThan(2));
   expect(goOn).not.toHaveBeenCalled();
+  server.answer(healthy);
+  await vi.waitFor(() => expect(goOn).toHaveBeenCalledTimes(1));
+});
+
+test('a page that shows late what it lacks hears of the server, too', async () => {
+  const { server, unwatch, ask } = await start();
+  unwatch();
+  server.answer(cutsTheConnection);
+  await ask();
+  await new Promise(resolve => setTimeout(resolve, 2000));
+  const goOn = vi.fn();
+  onTestFinished(watchServerReturn(goOn));
+  await vi.waitFor(() => expect(server.requests.length).toBeGreaterThan(1));
   server.answer(healthy);
   await vi.waitFor(() => expect(goOn).toHaveBeenCalledTimes(1));
 });

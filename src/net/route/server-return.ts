@@ -13,6 +13,8 @@ const returns = createListeners();
 /** Origins: of a profile's own server, and of the one that keeps the accounts. */
 const away = new Set<string>();
 const sought = new Set<string>();
+/** What asks for a sign of life where a request had no answer, and none has come since. */
+const unanswered = new Map<string, () => Promise<unknown>>();
 
 /**
  * Calls `goOn` whenever there is a way to the server again: it answers after it was away, or the device has a network again.
@@ -29,6 +31,8 @@ export function watchServerReturn(goOn: () => void): () => void {
       if (isBack) goOn();
     }),
   ];
+  // A slow page shows only now what it lacks.
+  for (const [origin, ask] of unanswered) void seekServer(origin, ask);
   return () => {
     for (const end of ends) end();
   };
@@ -36,6 +40,7 @@ export function watchServerReturn(goOn: () => void): () => void {
 
 /** To be called with each answer of the server at `origin`, whatever it says. */
 export function noteAnswer(origin: string): void {
+  unanswered.delete(origin);
   if (away.delete(origin)) returns.notify();
 }
 
@@ -44,15 +49,19 @@ export function noteAnswer(origin: string): void {
  * asks for a sign of life. As long as anybody waits for the server, it is asked again and again.
  */
 export async function seekServer(origin: string, ask: () => Promise<unknown>): Promise<void> {
+  unanswered.set(origin, ask);
   if (sought.has(origin)) return;
   sought.add(origin);
   await pause(PAUSE_MS.first);
-  while (returns.size > 0 && !(await hasAnswer(ask))) {
+  while (returns.size > 0) {
+    if (await hasAnswer(ask)) {
+      noteAnswer(origin);
+      break;
+    }
     away.add(origin);
     await pause(PAUSE_MS[appState.current === 'active' ? 'seen' : 'unseen']);
   }
   sought.delete(origin);
-  noteAnswer(origin);
 }
 
 const pause = (milliseconds: number) => new Promise<void>(resolve => void steadyTimers.after(milliseconds, resolve));
