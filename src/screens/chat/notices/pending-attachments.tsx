@@ -17,8 +17,16 @@ import { useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { colors } from '@/ui/theme/themed-styles';
 import { StorySaveStatus } from './story-save-status';
 
-/** What was picked for a chat, or as a status, and is still being prepared. `scope` is the chat, or the hub of all chats. */
-export function PendingAttachments({ scope, fontScale = 1 }: { scope: object; fontScale?: number }) {
+type PendingAttachmentsProps = {
+  /** The chat, or the hub of all chats. */
+  scope: object;
+  fontScale?: number;
+  /** The failure about which the chat asks for all that waits in it. */
+  asked?: string;
+};
+
+/** What was picked for a chat, or as a status, and is still being prepared. */
+export function PendingAttachments({ scope, fontScale = 1, asked }: PendingAttachmentsProps) {
   const [, draw] = useReducer((count: number) => count + 1, 0);
   useEffect(() => watchAttachmentJobs(draw), []);
   const all = pendingAttachmentJobs(scope);
@@ -31,13 +39,15 @@ export function PendingAttachments({ scope, fontScale = 1 }: { scope: object; fo
   return (
     <View style={styles.list}>
       {jobs.map(job => (
-        <PendingCard key={job.id} job={job} fontScale={fontScale} />
+        <PendingCard key={job.id} job={job} fontScale={fontScale} isAsked={job.error === asked} />
       ))}
     </View>
   );
 }
 
-function PendingCard({ job, fontScale }: { job: AttachmentJob; fontScale: number }) {
+type PendingCardProps = { job: AttachmentJob; fontScale: number; isAsked: boolean };
+
+function PendingCard({ job, fontScale, isAsked }: PendingCardProps) {
   useLanguage();
   const isCovered = useMediaViewerVisible();
   const { kind, url, name, caption, error } = job;
@@ -66,14 +76,16 @@ function PendingCard({ job, fontScale }: { job: AttachmentJob; fontScale: number
       </SectionText>
       {error && (
         <>
-          <SectionText accessibilityRole="alert" style={[text, { color: colors.red }]}>
-            {t(error)}
-          </SectionText>
+          {!isAsked && (
+            <SectionText accessibilityRole="alert" style={[text, { color: colors.red }]}>
+              {t(error)}
+            </SectionText>
+          )}
           <View style={styles.choices}>
-            <Choice label={t('Повторить')} fontScale={fontScale} onPress={retry} />
+            {!isAsked && <Choice label={t('Повторить')} fontScale={fontScale} onPress={retry} />}
             <Choice label={t('Удалить')} fontScale={fontScale} onPress={() => removeAttachmentJob(job)} />
           </View>
-          {job.useOriginal && (
+          {!isAsked && job.useOriginal && (
             <Choice
               label={t(kind === 'video' ? 'Отправить видео без сжатия' : 'Отправить фото без сжатия')}
               fontScale={fontScale}

@@ -1,10 +1,12 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { AUDIENCE_CHANGED, GroupAudienceChangedError } from '@/chat/groups/conversation/errors';
 import { groupOf, messageOf, newGroupChat, newPerson } from '@/chat/groups/groups.fixture';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import type { GroupRuntimeNews } from '@/chat/groups/runtime/group-runtime';
 import { provideGroups } from '@/chat/groups/runtime/use-groups';
 import { applyLanguage } from '@/core/i18n/language';
+import { enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
 import { InsetsProvider } from '@/platform/window-frame';
 import { GroupChat } from './group-chat';
 
@@ -66,4 +68,20 @@ test('whoever leaves on another device, or gets no answer to it, is not left in 
   const end = await openChat();
   await end('left');
   expect(onBack).toHaveBeenCalled();
+});
+
+test('whether those who have come may have a film is asked once, and not below the film, too', async () => {
+  await openChat();
+  const [chat] = runtime.hub!.conversations.values();
+  const work = vi.fn(async () => {}).mockRejectedValueOnce(new GroupAudienceChangedError());
+  const film = { name: 'lake.mp4', url: 'file:///cache/lake.mp4', kind: 'video' } as const;
+  await act(async () => void enqueueAttachmentJob({ ...film, scope: chat!, dispose() {}, work }));
+  screen.getByText(film.name);
+  screen.getByText(AUDIENCE_CHANGED);
+  await act(async () => fireEvent.click(screen.getByRole('button', { name: 'Повторить отправку' })));
+  expect([work.mock.calls.length, screen.queryByText(film.name), screen.queryByText(AUDIENCE_CHANGED)]).toEqual([
+    2,
+    null,
+    null,
+  ]);
 });

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { AUDIENCE_CHANGED } from '@/chat/groups/conversation/errors';
 import { isUnread } from '@/chat/groups/conversation/unread';
 import { canManageGroup, groupLifecycleLabel } from '@/chat/groups/members/access';
 import { t } from '@/core/i18n/language';
@@ -177,7 +178,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
           chat && (
             <>
               {canWrite && <AudienceQuestion chat={chat} />}
-              <PendingAttachments scope={chat} />
+              <PendingAttachments scope={chat} asked={AUDIENCE_CHANGED} />
             </>
           )
         }
