@@ -14,6 +14,7 @@ import { markStreamedVideo } from '@/core/storage/media/streamed-video-marks';
 import { saveVoice } from '@/core/storage/media/voice-store';
 import { draftStores } from '@/model/envelopes/drafts/draft-stores';
 import { createGroupWire } from '@/model/messages/groups/group-wire';
+import { openStoredWire, storedWire } from '@/model/messages/groups/stored-wire';
 import { provideStreamingVideos } from '@/model/messages/local/chat-loaders';
 import { mediaV2FinalCard, mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
 import { files } from '@/platform/files.memory';
@@ -188,7 +189,10 @@ export async function fillPhone({
   const said = { kind: 'text', messageId: hexOf(3, 32), time: 3, data: { text: 'Кто берёт палатку?' } } as const;
   const audience = { groupId: hexOf(7, 32), revision: 1, epoch: hexOf(8, 32), members };
   const wire = await createGroupWire({ ...audience, ...said }, identity, randomBytes, digestFile);
-  await attachmentBlobs.set(`group-file:${owner}:${place}:outbox:${hexOf(3, 32)}`, sealed(wire, identity));
+  await attachmentBlobs.set(
+    `group-file:${owner}:${place}:outbox:${hexOf(3, 32)}`,
+    storedWire(wire, identity, randomBytes),
+  );
   await attachmentBlobs.set(`file:${owner}:${boris}:me:${hexOf(4, 32)}:wire:0`, waiting(4, 'file-part', part));
   await voiceBlobs.set(`${outbox}${hexOf(5, 32)}`, waiting(5, 'voice', { voice: { ...voice, base64: 'AAAA' } }));
   device.disk.set(`${outbox}${hexOf(6, 32)}`, waiting(6, 'text', { text: 'Привет' }));
@@ -220,7 +224,9 @@ export async function foundOnPhone(identity: Identity): Promise<Map<string, stri
     } else if (!/:(?:history-)?page:/.test(key)) found.set(key, await personalHistoryDisk.getItem(key));
   }
   for (const [key, value] of device.blobs) {
-    if (value !== null && key.includes(identity.publicKey)) found.set(key, value);
+    if (value === null || !key.includes(identity.publicKey)) continue;
+    const isWire = /group-file:.*:outbox:/.test(key);
+    found.set(key, isWire ? JSON.stringify(openStoredWire(value, identity)) : value);
   }
   return found;
 }

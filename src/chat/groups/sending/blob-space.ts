@@ -10,6 +10,7 @@ import {
 import { MEDIA_REMOVED } from '@/core/storage/media/prepared-media';
 import type { MediaMessageRef } from '@/core/storage/media/prepared-media-identity';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
+import { isStoredWire, openStoredWire } from '@/model/messages/groups/stored-wire';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupHistoryRecord } from '../conversation/history-record';
 import type { BlobGuard } from './wire-records';
@@ -115,7 +116,7 @@ export const blobSpaceOperations = {
   },
 };
 
-/** Parts of files and recordings lie there as they are; what is on its way to the server is sealed. */
+/** Parts of files and recordings lie there as they are; what is on its way to the server is sealed, or lies there as `storedWire`. */
 async function encodeBlob(
   { hub, publicKey }: GroupConversation,
   key: string,
@@ -132,6 +133,7 @@ async function decodeBlob(
   text: string,
   signal?: AbortSignal,
 ): Promise<unknown> {
+  if (isStoredWire(text)) return openStoredWire(text, hub.identity);
   const plain = isPlainMediaContentKey(key, publicKey) ? readPlainMedia(text, publicKey) : null;
   return plain ? plain.value : hub.storage.blobOpen(text, hub.identity, signal);
 }

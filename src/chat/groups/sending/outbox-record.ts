@@ -1,5 +1,6 @@
 import type { Identity } from '@/core/crypto/identity';
-import { decryptLocal, encryptLocal, encryptLocalSerialized } from '@/core/crypto/local-sealing';
+import { encryptLocal } from '@/core/crypto/local-sealing';
+import { openStoredWire, storedWire } from '@/model/messages/groups/stored-wire';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupOutboxRecord } from './wire-records';
 
@@ -22,8 +23,6 @@ export async function readOutbox(
   }
 }
 
-/** Up to here it takes longer to hand a text over than to seal it. */
-const SHORT_TEXT = 100_000;
 /** As what the wires that were put into the outbox lie there: whoever takes one out again needn't open it. */
 const storedTexts = new WeakMap<GroupOutboxRecord, string>();
 
@@ -31,13 +30,12 @@ const storedTexts = new WeakMap<GroupOutboxRecord, string>();
 export async function electWire(chat: GroupConversation, wire: GroupOutboxRecord): Promise<GroupOutboxRecord> {
   const { identity, storage, random } = chat.hub;
   const key = outboxKey(chat, wire.messageId);
-  const json = JSON.stringify(wire);
-  if (json.length > SHORT_TEXT) return chat.electBlob(key, wire);
+  if (wire.format !== 2) return chat.electBlob(key, wire);
   chat.assertOpen();
-  const text = encryptLocalSerialized(json, identity, random);
+  const text = storedWire(wire, identity, random);
   const stored = await storage.blobGetOrSet(key, text);
   await chat.guardBlob(key);
-  if (stored !== text) return decryptLocal(stored, identity) as GroupOutboxRecord;
+  if (stored !== text) return openStoredWire(stored, identity) as GroupOutboxRecord;
   storedTexts.set(wire, text);
   return wire;
 }
@@ -76,9 +74,10 @@ export async function replaceWire(
   let held = wire;
   await storage.blobChange(key, text => {
     chat.assertOpen();
-    const stored = text === null ? undefined : (decryptLocal(text, identity) as GroupOutboxRecord);
+    const stored = text === null ? undefined : (openStoredWire(text, identity) as GroupOutboxRecord);
     held = stored && stored.id !== old.id ? stored : wire;
-    return text !== null && held === stored ? text : encryptLocal(wire, identity, random);
+    if (text !== null && held === stored) return text;
+    return wire.format === 2 ? storedWire(wire, identity, random) : encryptLocal(wire, identity, random);
   });
   await chat.guardBlob(key);
   return held;
@@ -91,5 +90,5 @@ export async function isInOutbox(
   identity: Identity,
 ): Promise<boolean> {
   const text = await chat.hub.storage.blobGet(outboxKey(chat, wire.messageId));
-  return text !== null && JSON.stringify(decryptLocal(text, identity)) === JSON.stringify(wire);
+  return text !== null && JSON.stringify(openStoredWire(text, identity)) === JSON.stringify(wire);
 }

@@ -2,9 +2,11 @@ import { expect, test } from 'vitest';
 import { idOf } from '@/basics/numbered-ids.fixture';
 import { digestFile } from '@/core/crypto/codecs';
 import { type Identity, makeIdentity } from '@/core/crypto/identity';
+import { encryptLocal } from '@/core/crypto/local-sealing';
 import { type PeerPacket, seal } from '@/core/crypto/sealed-packets';
 import { randomBytes } from '@/platform/random';
 import { createGroupWire, decodeGroupArchive, type GroupWire, sealGroupPayload } from './group-wire';
+import { openStoredWire, storedWire } from './stored-wire';
 
 const [anna, boris, vera] = [0, 1, 2].map(() => makeIdentity(randomBytes)) as [Identity, Identity, Identity];
 const members = [boris, anna, vera].map(({ publicKey }, index) => ({ publicKey, epoch: idOf(index + 1) }));
@@ -140,4 +142,15 @@ test('old rows are read by their recipient, and by the sender through the copy o
   );
   const answer = seal({ ...packet, from: boris.publicKey, to: anna.publicKey }, boris, randomBytes);
   await expect(read({ ...own, ...answer }, anna)).rejects.toThrow('Очередь относится к другому профилю.');
+});
+
+test('a wire waits on the device with its text and key sealed, and is the same when it comes out', async () => {
+  const wire: GroupWire = { ...(await write()), notify: false };
+  const stored = storedWire(wire, anna, randomBytes);
+  expect([wire.payloadKey, 'Привет'].filter(secret => stored.includes(secret))).toEqual([]);
+  // Earlier versions have sealed the whole.
+  for (const text of [stored, encryptLocal(wire, anna, randomBytes)]) {
+    expect(JSON.stringify(openStoredWire(text, anna))).toBe(JSON.stringify(wire));
+  }
+  expect(() => openStoredWire(stored, boris)).toThrow();
 });
