@@ -10,7 +10,7 @@ import { sharedActivities } from '../shared/shared-activities';
 import type { ToolActivityItem } from './activity-strip';
 
 /** One thing that people do together in a chat: the message that it began with, what it is called, and all that belongs to it. */
-export type ChatActivity = { entry: ToolEntry; topic: string; entries: readonly ToolEntry[] };
+export type ChatActivity = { entry: ToolEntry; topic: () => string; entries: readonly ToolEntry[] };
 
 /**
  * In what of one kind others have done something new: in the chat itself, and in the rooms that its cards lead to. What is on
@@ -37,7 +37,9 @@ export function useActivityItems(
     Object.fromEntries(threads.map(({ entry }) => [entryKey(entry), keys.has(entryKey(entry))])),
   );
   const counts = useNewEntries(threads.map(({ thread }) => thread));
-  return threads
-    .map(({ entry, topic }, place) => ({ entry, topic, unread: counts[place]! }))
-    .filter(({ entry, unread }) => unread > 0 && !isShown[entryKey(entry)]);
+  // A chat may have hundreds, and hardly any with news: only those are asked what they are called.
+  return threads.flatMap(({ entry, topic }, place) => {
+    const unread = counts[place]!;
+    return unread > 0 && !isShown[entryKey(entry)] ? { entry, topic: topic(), unread } : [];
+  });
 }

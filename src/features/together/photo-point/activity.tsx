@@ -26,7 +26,7 @@ export function PhotoPointNews({ chat, entries, threads, shown, onOpen }: PhotoP
   useLanguage();
   const own = [...threads.roots.values()].map(thread => ({
     entry: thread.root,
-    topic: photoPointSubject(thread),
+    topic: () => photoPointSubject(thread),
     entries: photoPointThreadEntries(thread),
   }));
   return <PhotoPointActivity items={useActivityItems('point', chat, entries, own, shown)} onOpen={onOpen} />;

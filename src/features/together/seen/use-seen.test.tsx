@@ -1,8 +1,10 @@
 import { renderHook, waitFor } from '@testing-library/react';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { idOf } from '@/basics/numbered-ids.fixture';
 import type { OpenChat } from '@/chat/open-chat';
 import { getIdentity, nativeProfile, provideProfileServices } from '@/core/crypto/profile/native-profile';
 import type { ToolEntry } from '@/model/activities/packet-text';
+import { seenEntries } from './seen-entries';
 import { useNewEntries } from './use-seen';
 
 const boris = 'b'.repeat(64);
@@ -30,4 +32,20 @@ test('what was read on another phone is not new in a group, nor what it answers'
   expect(await countsIn({ contextKey: 'a group', summary: {} })).toEqual([1, 1, 0]);
   // With one contact texts count as read with the chat.
   expect(await countsIn({ contextKey: boris })).toEqual([1, 3, 1]);
+});
+
+test('what is new in all threads of a chat is found out at once', async () => {
+  await nativeProfile.initialize();
+  const { publicKey } = await getIdentity();
+  const chat = { publicKey, contextKey: 'many threads' } as OpenChat;
+  const threads = Array.from({ length: 50 }, (_, place) => {
+    const entry = { author: boris, message: { id: idOf(place + 1) } } as ToolEntry;
+    return { activity: 'point' as const, chat, entries: [entry] };
+  });
+  const heard = vi.fn();
+  const unwatch = seenEntries.watch(heard);
+  const { result } = renderHook(() => useNewEntries(threads));
+  await waitFor(() => expect(result.current).toEqual(threads.map(() => 1)));
+  unwatch();
+  expect(heard).toHaveBeenCalledOnce();
 });

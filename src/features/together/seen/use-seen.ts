@@ -26,7 +26,12 @@ export function useNewEntries(threads: readonly SeenThread[]): number[] {
   const all = JSON.stringify(others);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a list with the same entries is the same
   useEffect(() => {
-    for (const { owner, scope, keys } of others) void seenEntries.load(owner, scope, keys);
+    // All threads of a chat at once: each answer has everybody count anew.
+    for (const scope of new Set(others.map(({ scope }) => scope))) {
+      const asked = others.filter(each => each.scope === scope);
+      const keys = new Set(asked.flatMap(({ keys }) => keys));
+      void seenEntries.load(asked[0]!.owner, scope, [...keys]);
+    }
   }, [all]);
   useSyncExternalStore(seenEntries.watch, () => count().join());
   return count();

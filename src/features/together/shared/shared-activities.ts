@@ -13,7 +13,7 @@ import { sharedRoom } from './shared-room';
 export function sharedActivities(
   entries: readonly ToolEntry[],
   hub: GroupHub | undefined,
-): { entry: ToolEntry; topic: string; thread: SeenThread }[] {
+): { entry: ToolEntry; topic: () => string; thread: SeenThread }[] {
   const found = new Set<string>();
   return entries.flatMap(entry => {
     const card = readTogetherSharedCard(entry);
@@ -22,7 +22,7 @@ export function sharedActivities(
     const key = `${card.roomId}:${refKey(card.root)}`;
     if (found.has(key)) return [];
     found.add(key);
-    return [{ entry, topic: discussionTopic(discussion), thread: discussionThread(chat, discussion) }];
+    return [{ entry, topic: () => discussionTopic(discussion), thread: discussionThread(chat, discussion) }];
   });
 }
 

@@ -25,7 +25,7 @@ type SurpriseNewsProps = {
 export function SurpriseNews({ chat, entries, surprises, shown, onOpen }: SurpriseNewsProps) {
   const own = [...surprises.roots.values()].map(thread => ({
     entry: thread.root.entry,
-    topic: thread.root.packet.title,
+    topic: () => thread.root.packet.title,
     entries: surpriseEntries(thread),
   }));
   return <SurpriseActivity items={useActivityItems('surprise', chat, entries, own, shown)} onOpen={onOpen} />;
