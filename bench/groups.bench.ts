@@ -14,7 +14,8 @@ import { loadModules } from '../e2e/page-modules';
 import { findChromium } from '../scripts/chromium';
 import { compare, median, outcomes } from './compare';
 
-// A text to a group of 50, against a bare loop that seals it for them, stores the same, and asks the server the same.
+// A text to a group of 50, against a bare loop that seals it for them, stores the same, all that is yet to leave sealed once more,
+// and asks the server the same.
 
 const identity = await signedInDevice();
 const members = Array.from({ length: 50 }, (_, place): GroupMember => {
@@ -55,7 +56,7 @@ async function sendBare(): Promise<void> {
   await groupStorage.blobRemove(outbox);
 }
 await compare('a text to a group of 50, against a bare loop', {
-  wanted: 1 / 1.3,
+  wanted: 1,
   baseline: sendBare,
   candidate: () => chat.sendText('Hello'),
 });
