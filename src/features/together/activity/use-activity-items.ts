@@ -32,14 +32,16 @@ export function useActivityItems(
     ...own.map(each => ({ ...each, thread: { activity, chat, entries: each.entries } })),
     ...sharedActivities(cards, hub),
   ];
+  const counts = useNewEntries(threads.map(({ thread }) => thread));
+  // A chat may have hundreds of threads, and hardly any with news: only those are looked at any further.
+  const news = threads
+    .map(({ entry, topic }, place) => ({ entry, topic, unread: counts[place]! }))
+    .filter(({ unread }) => unread > 0);
   // Another record for each row that passes would draw this again and again.
   const isShown = usePart(shown, keys =>
-    Object.fromEntries(threads.map(({ entry }) => [entryKey(entry), keys.has(entryKey(entry))])),
+    Object.fromEntries(news.map(({ entry }) => [entryKey(entry), keys.has(entryKey(entry))])),
   );
-  const counts = useNewEntries(threads.map(({ thread }) => thread));
-  // A chat may have hundreds, and hardly any with news: only those are asked what they are called.
-  return threads.flatMap(({ entry, topic }, place) => {
-    const unread = counts[place]!;
-    return unread > 0 && !isShown[entryKey(entry)] ? { entry, topic: topic(), unread } : [];
-  });
+  return news
+    .filter(({ entry }) => !isShown[entryKey(entry)])
+    .map(({ entry, topic, unread }) => ({ entry, topic: topic(), unread }));
 }
