@@ -1,4 +1,5 @@
 import type { AlertButton } from './alert-dialog';
+import { takeBackRequest } from './back-request';
 
 const STYLE = `
 .rivu-alert { box-sizing: border-box; width: min(360px, calc(100vw - 48px)); max-height: calc(100vh - 48px);
@@ -46,6 +47,7 @@ export function showAlert(title: string, message?: string, buttons?: readonly Al
   let answered = false;
   const choose = (choice: AlertButton) => {
     answered = true;
+    endBack();
     dialog.close();
     dialog.remove();
     choice.onPress?.();
@@ -59,11 +61,15 @@ export function showAlert(title: string, message?: string, buttons?: readonly Al
     row.append(button);
   }
   dialog.append(row);
-  // Escape and the back gesture mean "cancel"; a question without that answer stays open.
-  dialog.addEventListener('cancel', event => {
-    event.preventDefault();
+  // Escape and "back" mean "cancel"; a question without that answer stays open.
+  const cancel = () => {
     const way = choices.length === 1 ? choices[0] : choices.find(choice => choice.style === 'cancel');
     if (way) choose(way);
+  };
+  const endBack = takeBackRequest(cancel);
+  dialog.addEventListener('cancel', event => {
+    event.preventDefault();
+    cancel();
   });
   // Browsers let nobody refuse a second Escape.
   dialog.addEventListener('close', () => {
