@@ -6,6 +6,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
 import { EnvelopeVoiceRecorder } from '@/screens/media/recording/envelope-recorder';
 import { Chip } from '@/ui/kit/controls/chip';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -87,9 +88,9 @@ export function ComposeCard({ field, moment, composer, onAsk, onWrite }: Compose
         </>
       )}
       {error !== '' && (
-        <SectionText accessibilityRole="alert" style={looks.failure}>
+        <TransientNotice stays accessibilityRole="alert" style={looks.failure}>
           {t(error)}
-        </SectionText>
+        </TransientNotice>
       )}
       {isSaved && (
         <SectionText style={looks.notice}>{t('Сохранено в чате. Доставка продолжится автоматически.')}</SectionText>

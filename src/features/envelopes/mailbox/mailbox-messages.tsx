@@ -36,9 +36,9 @@ export function MailboxMessages({ mailbox, color, dark }: MailboxMessagesProps) 
       )}
       {error !== '' && (
         <RevealedPart key={error}>
-          <SectionText matchIos role="alert" style={[styles.line, { color: dark ? '#ffc0c8' : '#a03840' }]}>
+          <TransientNotice stays matchIos role="alert" style={[styles.line, { color: dark ? '#ffc0c8' : '#a03840' }]}>
             {t(error)}
-          </SectionText>
+          </TransientNotice>
         </RevealedPart>
       )}
       {!isOnline && (
