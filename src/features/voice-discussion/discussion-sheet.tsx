@@ -5,6 +5,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { entryKey } from '@/model/activities/packet-text';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { askToDiscard } from '@/ui/kit/windows/ask-to-discard';
 import { NativeSheet } from '@/ui/kit/windows/native-sheet';
 import { ComposeCard } from './compose-card';
 import type { VoiceDiscussionMoment, VoiceDiscussionThread } from './discussion-index';
@@ -44,6 +45,10 @@ export function VoiceDiscussionSheet(props: VoiceDiscussionSheetProps) {
   };
   const composer = useMomentComposer({ chat, moment, onSend: send, onSpeak: speakHere });
   const { isLocked } = composer;
+  const close = () => {
+    if (composer.recorder.hasRecording) askToDiscard(onClose);
+    else onClose();
+  };
   const field = useRef<TextInput>(null);
 
   const follow = useSteadyHandler(() => {
@@ -54,7 +59,7 @@ export function VoiceDiscussionSheet(props: VoiceDiscussionSheetProps) {
 
   const shared = { listening, nameOf, isLocked };
   return (
-    <NativeSheet title={t('Разговор внутри голоса')} busy={composer.isBusy} onClose={onClose}>
+    <NativeSheet title={t('Разговор внутри голоса')} busy={composer.isBusy} onClose={close}>
       <PlayerCard thread={thread} author={nameOf(thread.root.author)} player={player} isLocked={isLocked} />
       {insertion && <InsertionCard {...shared} insertion={insertion} />}
       <QuestionList
