@@ -81,7 +81,8 @@ function Settings(props: SettingsProps) {
   const [isArchiveOpen, setArchiveOpen] = useState(false);
   const [shownMember, setShownMember] = useState<string>();
   const { title, description } = { ...group, ...draft };
-  useBegunWork(title !== group.title || description !== group.description || !!adding?.length);
+  const isWritten = title !== group.title || description !== group.description || !!adding?.length;
+  useBegunWork(isWritten);
   const online = useGroupPresence(hub, id);
   const shown = useShownPeople(group);
   const nameOf = (publicKey: string) => shown[publicKey]?.name || t('Бывший участник');
@@ -104,6 +105,7 @@ function Settings(props: SettingsProps) {
       setAdding(undefined);
     });
 
+  const closeMember = () => setShownMember(undefined);
   if (shownMember !== undefined) {
     return (
       <GroupContactDetails
@@ -112,9 +114,10 @@ function Settings(props: SettingsProps) {
         groupId={id}
         publicKey={shownMember}
         name={nameOf(shownMember)}
-        onClose={() => setShownMember(undefined)}
-        onNavigate={onClose}
-        onError={props.onError}
+        onClose={closeMember}
+        // What is half written here stays, until its author agrees to leave it.
+        onNavigate={isWritten ? closeMember : onClose}
+        onError={isWritten ? say : props.onError}
       />
     );
   }
