@@ -14,7 +14,7 @@ import { watchCacheSettingsNavigation } from '@/screens/shell/cache-warnings';
 import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { ConnectScreenProps, HomeScreenProps, HomeTab, SettingsSection } from '@/screens/shell/screen-properties';
 import { watchAppHome } from '@/ui/kit/brand/app-home';
-import { askToDiscard } from '@/ui/kit/windows/ask-to-discard';
+import { goUnlessAsked } from '@/ui/kit/windows/ask-to-discard';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { hasFragileWork } from '@/ui/kit/windows/begun-work';
 import { mediaViewerVisible } from '@/ui/kit/windows/chat-cover';
@@ -86,13 +86,17 @@ export function useRouter(): RouterState {
     const then = (step: () => void) => setNext(() => step);
     /** The one way to leave what is shown: whoever would lose by it what they are making is asked. */
     const leave = (go: () => void) => {
-      if (hasFragileWork()) then(() => (hasFragileWork() ? askToDiscard(go) : go()));
+      if (hasFragileWork()) then(() => goUnlessAsked(go));
       else go();
     };
     const isAt = (kind: ChatPlace['kind'], id: string) => shown?.kind === kind && shown.id === id;
     const showChat = (kind: ChatPlace['kind'], id: string) => {
       const last = isAt(kind, id) ? (shown as ChatPlace).visit : 0;
       show({ kind, id, visit: mediaViewerVisible() ? last + 1 : last });
+    };
+    /** From the list, which may stand beside the chat that is open. */
+    const pick = (kind: ChatPlace['kind'], id: string) => {
+      if (!isAt(kind, id)) leave(() => showChat(kind, id));
     };
     /** From anywhere in the app. Whoever is making something in that very chat stays at it. */
     const leadTo = (kind: ChatPlace['kind'], id: string) => {
@@ -105,8 +109,9 @@ export function useRouter(): RouterState {
       });
     };
     const connect = (given: Omit<Connection, 'kind'> = {}) => leave(() => show({ kind: 'connection', ...given }));
-    const goHome = (tab: HomeTab = 'contacts', section?: SettingsSection) =>
+    const goHome = (tab: HomeTab = 'contacts', section?: SettingsSection, onLeft?: () => void) =>
       leave(() => {
+        onLeft?.();
         show(undefined);
         setTab(tab);
         setError('');
@@ -128,16 +133,17 @@ export function useRouter(): RouterState {
       },
       home: {
         ...contactActions(messenger),
-        onTabChange: (tab: HomeTab) =>
+        onTabChange: (tab: HomeTab, onLeft?: () => void) =>
           leave(() => {
+            onLeft?.();
             setTab(tab);
             show(undefined);
           }),
-        onOpen: ({ publicKey }: Contact) => leave(() => showChat('personal', publicKey)),
-        onOpenGroup: (id: string) => leave(() => showChat('group', id)),
+        onOpen: ({ publicKey }: Contact) => pick('personal', publicKey),
+        onOpenGroup: (id: string) => pick('group', id),
         onAdd: () => connect(),
         onInvitation: () => connect({ invitation: readLaunch(launchLink()).contact }),
-        onHome: () => goHome(),
+        onHome: (onLeft?: () => void) => goHome(undefined, undefined, onLeft),
         onSettingsOpened: () => setSettingsRequest(undefined),
       },
     };

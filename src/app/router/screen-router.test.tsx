@@ -216,10 +216,13 @@ test.each<[string, string, () => void]>([
   work.unmount();
 });
 
-test('what ends in the same moment, and what is kept, is not asked about', async () => {
+test('what stays, ends in the same moment or is kept is not asked about', async () => {
   await openApp();
   act(() => home.onOpen(anna));
   const ending = renderHook(() => useBegunWork(true));
+  // In a wide window the list stands beside the chat.
+  act(() => home.onOpen(anna));
+  expect(openAlerts).toEqual([]);
   act(() => {
     home.onTabChange('calls');
     ending.unmount();

@@ -8,6 +8,7 @@ import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { createSettings } from '@/core/formats/account-settings';
 import { applyLanguage } from '@/core/i18n/language';
 import { person } from '@/model/contacts/contacts.fixture';
+import { pressAlertButton } from '@/platform/alert-dialog.memory';
 import { appState } from '@/platform/app-state.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { InsetsProvider } from '@/platform/window-frame';
@@ -74,7 +75,7 @@ function Home({ source, ...more }: { source: MessengerSource } & Partial<HomeScr
           settings={createSettings('Vera', 'vps-relay')}
           contacts={[]}
           tab={tab}
-          onTabChange={setTab}
+          onTabChange={next => setTab(next)}
           onOpen={nothing}
           onOpenGroup={nothing}
           onAdd={nothing}
@@ -209,4 +210,16 @@ test('clearing deletes the calls that are shown, and says when it could not', as
   await press(button('Очистить список звонков'));
   await press(button('Очистить'));
   await screen.findByText('Здесь будут ваши разговоры и пропущенные звонки.');
+});
+
+test('an own name that is being written stays until its author agrees to leave it', async () => {
+  showHome({ tab: 'settings', onTabChange: nothing });
+  await press(button('Профиль и аккаунт'));
+  const name = () => screen.queryByRole<HTMLInputElement>('textbox', { name: 'Ваше имя' });
+  act(() => void fireEvent.change(name()!, { target: { value: 'Veronica' } }));
+  await openCalls();
+  await press(button('Назад к настройкам'));
+  expect(name()?.value).toBe('Veronica');
+  act(() => pressAlertButton('Удалить'));
+  expect(name()).toBeNull();
 });

@@ -68,20 +68,18 @@ export function HomeScreen(props: HomeScreenProps) {
     list.current?.scrollTo({ y: 0, animated: false });
     openSettings('main');
   });
-  const returnHome = () => {
-    setQuery('');
-    say('');
-    toTop();
-    onHome();
-  };
-  const changeTab = (next: HomeTab) => {
-    onTabChange(next);
-    toTop();
-  };
-  const leadTo = (section: SettingsSection) => {
-    changeTab('settings');
-    openSettings(section);
-  };
+  const returnHome = () =>
+    onHome(() => {
+      setQuery('');
+      say('');
+      toTop();
+    });
+  const changeTab = (next: HomeTab) => onTabChange(next, toTop);
+  const leadTo = (section: SettingsSection) =>
+    onTabChange('settings', () => {
+      toTop();
+      openSettings(section);
+    });
   const call = async ({ publicKey }: Contact, isVideo: boolean) => {
     say('');
     say(await placeCall(messenger.current(), publicKey, isVideo));

@@ -37,7 +37,8 @@ export type HomeScreenProps = ContactActions & {
   settings: AccountSettings;
   contacts: readonly Contact[];
   tab: HomeTab;
-  onTabChange: (tab: HomeTab) => void;
+  /** `onLeft` follows once nothing holds the user back: they may be asked about what they are making. */
+  onTabChange: (tab: HomeTab, onLeft?: () => void) => void;
   onOpen: (contact: Contact) => void;
   onOpenGroup: (id: string) => void;
   /** Leads to the screen on which two people connect. */
@@ -47,7 +48,7 @@ export type HomeScreenProps = ContactActions & {
   onInvitation: () => void;
   onReorder: (section: ContactSection, keys: readonly string[]) => Promise<void>;
   onSaveProfile: (name: string) => Promise<void>;
-  onHome: () => void;
+  onHome: (onLeft?: () => void) => void;
   /** What went wrong outside of the screen, translated; or the empty text. */
   externalError: string;
   /** The page that the settings are to open. */

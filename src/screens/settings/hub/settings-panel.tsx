@@ -14,6 +14,7 @@ import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { goUnlessAsked } from '@/ui/kit/windows/ask-to-discard';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
@@ -70,7 +71,7 @@ export function SettingsPanel(props: SettingsPanelProps) {
   const language = useLanguage();
   useThemePreference();
   const above = section === 'controls' ? 'help' : 'main';
-  const goBack = () => onSection(above);
+  const goBack = () => goUnlessAsked(() => onSection(above));
   useBackRequest(section !== 'main', goBack);
   return (
     <Page screen={`settings-${visit}`}>
