@@ -16,7 +16,7 @@ import type { ConnectScreenProps, HomeScreenProps, HomeTab, SettingsSection } fr
 import { watchAppHome } from '@/ui/kit/brand/app-home';
 import { goUnlessAsked } from '@/ui/kit/windows/ask-to-discard';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
-import { hasFragileWork } from '@/ui/kit/windows/begun-work';
+import { hasBegunWork, hasFragileWork } from '@/ui/kit/windows/begun-work';
 import { mediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
 import { useBadgeUpdateSetup, useIncomingCallSetup } from '../prompts/setup-prompts';
@@ -100,7 +100,7 @@ export function useRouter(): RouterState {
     };
     /** From anywhere in the app. Whoever is making something in that very chat stays at it. */
     const leadTo = (kind: ChatPlace['kind'], id: string) => {
-      if (isAt(kind, id) && !socialRuntime.current().visible && hasFragileWork()) return;
+      if (isAt(kind, id) && !socialRuntime.current().visible && hasBegunWork()) return;
       leave(() => {
         closeSocial();
         closeStories();
