@@ -75,7 +75,9 @@ browserTest(
       await button(boris, 'Открыть переписку').click();
     };
     const stay = async () => {
-      await button(boris, 'Отмена').click();
+      await button(boris, 'Отмена').waitFor();
+      // It answers the question, and asks none itself.
+      await boris.goBack();
       await button(boris, 'Завершить разговор').click();
     };
 
