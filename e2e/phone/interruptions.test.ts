@@ -40,7 +40,8 @@ phoneTest('the words of what was half done are there after the system has ended 
   const [anna] = await openContacts(stage, 'Anna', 'Boris');
   const endBehindAnother = async () => {
     await anna.do('leave');
-    await wait(1000);
+    // No system ends an app that has just gone out of sight.
+    await wait(4000);
     await anna.kill();
     await anna.start();
   };

@@ -36,8 +36,11 @@ phoneTest('two people write to each other, and all is there after the app was ki
   await boris.start();
   await openChat(boris, 'Anna');
   for (const text of ['Hello', 'Good morning']) await boris.sees(text);
-  await boris.press('Закрыть подсказки');
-  await boris.press('Открыть фото');
+  await boris.until('the photo without a hint on it', async () => {
+    // On a slow phone he has had the hint before the app was killed.
+    await boris.do('press', { role: 'button', name: 'Закрыть подсказки' });
+    return boris.do('press', { role: 'button', name: 'Открыть фото' });
+  });
   await boris.press('Закрыть просмотр');
 
   await anna.do('share', join(PROJECT, 'README.md'));
