@@ -1,5 +1,4 @@
 import { StyleSheet, View } from 'react-native';
-import { closeSocial } from '@/chat/envelopes/social-runtime';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -45,10 +44,7 @@ export function SupportReadActions(props: SupportReadActionsProps) {
           color={color}
           label={t('Открыть чат с {0}', [name])}
           disabled={!hasChat}
-          onPress={() => {
-            closeSocial();
-            messenger.current().open(letter.peer);
-          }}
+          onPress={() => messenger.current().open(letter.peer)}
           style={!hasChat && styles.faded}
         />
         <IconButton
