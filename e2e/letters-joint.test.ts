@@ -99,9 +99,14 @@ browserTest(
       await button(page, 'Завершить разговор').waitFor();
     }
 
+    // For as long as the film takes. The page itself looks: a busy machine would come too late.
+    const resting = boris.waitForFunction(
+      () =>
+        document.body.textContent.includes('Микрофон выключен на время') &&
+        document.querySelector('[aria-label="Включить микрофон"]'),
+    );
     await button(boris, 'Включить звук').first().click();
-    await boris.getByText(/^Микрофон выключен на время/).waitFor();
-    await button(boris, 'Включить микрофон').waitFor();
+    await resting;
     // The film is over.
     await button(boris, 'Выключить микрофон').waitFor();
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { PROJECT } from '../../scripts/run-program';
-import { openChat, openContacts, write } from './phone-steps';
+import { askWhere, openChat, openContacts, write } from './phone-steps';
 import { phoneTest } from './phone-test';
 
 phoneTest('whoever leaves the app finds what they had begun, and no pressed notice ends it', async stage => {
@@ -66,10 +66,7 @@ phoneTest('the words of what was half done are there after the system has ended 
   await openChat(anna, 'Boris');
   await finds('The lake\nPicnic');
 
-  await anna.do('willPick', join(PROJECT, 'assets/app-icon/icon.png'));
-  for (const name of ['Действия в разговоре', 'Полезное вместе', /^Покажи где/, 'Галерея']) await anna.press(name);
-  await anna.press(/^icon/, 'img');
-  await anna.type('Комментарий…', 'Which half?');
+  await askWhere(anna, 'Which half?');
   await endBehindAnother();
   await openChat(anna, 'Boris');
   await finds('The lake\nPicnic\nWhich half?');

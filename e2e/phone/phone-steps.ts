@@ -1,3 +1,5 @@
+import { join } from 'node:path';
+import { PROJECT } from '../../scripts/run-program';
 import type { AndroidPhone } from './android-phone';
 import type { PhoneStage } from './phone-test';
 
@@ -65,6 +67,18 @@ export async function openChat(phone: AndroidPhone, name: string): Promise<void>
 export async function write(phone: AndroidPhone, text: string): Promise<void> {
   await phone.type('Сообщение', text);
   await phone.press('Отправить');
+}
+
+/** From the open chat to a photo with a point and a question. */
+export async function askWhere(phone: AndroidPhone, question: string): Promise<void> {
+  await phone.do('willPick', join(PROJECT, 'assets/app-icon/icon.png'));
+  for (const name of ['Действия в разговоре', 'Полезное вместе', /^Покажи где/, 'Галерея']) await phone.press(name);
+  await phone.until('a point', async () => {
+    // The photo takes one once it has been drawn.
+    await phone.do('press', { role: 'img', name: /^icon/ });
+    return phone.do('find', { role: 'textbox', name: 'Комментарий…' });
+  });
+  await phone.type('Комментарий…', question);
 }
 
 /** Speaks for so long, and sends it. */

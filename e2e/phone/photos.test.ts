@@ -1,6 +1,4 @@
-import { join } from 'node:path';
-import { PROJECT } from '../../scripts/run-program';
-import { openChat, openContacts } from './phone-steps';
+import { askWhere, openChat, openContacts } from './phone-steps';
 import { phoneTest } from './phone-test';
 
 phoneTest('a photo is shared for a day, and its author learns who likes it', async stage => {
@@ -25,10 +23,7 @@ phoneTest('a photo is shared for a day, and its author learns who likes it', asy
 phoneTest('somebody asks where, and the other answers there', async stage => {
   const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
   await openChat(anna, 'Boris');
-  await anna.do('willPick', join(PROJECT, 'assets/app-icon/icon.png'));
-  for (const name of ['Действия в разговоре', 'Полезное вместе', /^Покажи где/, 'Галерея']) await anna.press(name);
-  await anna.press(/^icon/, 'img');
-  await anna.type('Комментарий…', 'Which half?');
+  await askWhere(anna, 'Which half?');
   for (const name of ['Ещё действия', 'Уточнить положение', 'Точку вправо', 'Готово', 'Отправить'])
     await anna.press(name);
 

@@ -91,7 +91,8 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     ignoreClicksFromBefore();
     const list = host.viewport();
     if (!list) return cancel();
-    const [rectangle, around] = await Promise.all([placeOf(member.node), placeOf(list)]);
+    // With the others at once: on a slow device a quick drag is over before the next frame.
+    const [rectangle, around] = await Promise.all([placeOf(member.node), placeOf(list), measure(own)]);
     if (touch !== own) return;
     if (member.isDisabled() || !isVisible(rectangle)) return cancel();
     viewport = around;
