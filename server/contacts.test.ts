@@ -1,6 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
 import { type RunningServer, startServer } from './start';
-import { keptServer } from './testing/kept-server';
 import { connect, randomHex, registeredPerson, sendMessage, TestPerson } from './testing/test-person';
 
 let time = Date.now();
@@ -131,39 +130,6 @@ describe('a pair', () => {
     expect(await anna.post('/api/contacts/remove', removal)).toEqual(removed);
     expect(await removals(anna)).toMatchObject([{ epoch: fresh, active: true, revision: 3 }]);
     expect((await anna.get('/api/inbox')).body.items).toHaveLength(1);
-  });
-
-  it.each([
-    ['a contact is removed', '/api/contacts/remove'],
-    ['an account is deleted', '/api/accounts/delete'],
-    ['an administrator deletes an account', '/api/admin/users/delete'],
-  ])('holds up nobody when %s, whatever waits between the two', async (_end, path) => {
-    const administrators: string[] = [];
-    const kept = keptServer({ administrators });
-    const first = await kept.start();
-    const [anna, boris] = await Promise.all([registeredPerson('anna', first), registeredPerson('boris', first)]);
-    administrators.push(boris.login);
-    await connect(anna, boris);
-    await kept.end(database => {
-      const store = database.prepare(
-        `INSERT INTO envelopes (recipient, sender, id, state, is_message, expires, digest, nonce, ciphertext)
-         VALUES (?, ?, ?, 0, 1, ?, '', x'00', x'00')`,
-      );
-      database.transaction(() => {
-        for (let sent = 0; sent < 30_000; sent++) store.run(boris.key, anna.key, randomHex(32), 2 * time);
-      })();
-    });
-    await kept.start(anna, boris);
-    const { key: publicKey, login, proof } = anna;
-    const answers: string[] = [];
-    await Promise.all([
-      (path.includes('admin') ? boris : anna)
-        .post(path, { peer: boris.key, id: randomHex(32), publicKey, login, proof })
-        .then(({ status }) => answers.push(`end ${status}`)),
-      boris.get('/api/inbox').then(() => answers.push('inbox')),
-    ]);
-    expect(answers).toEqual(['inbox', 'end 200']);
-    expect((await boris.get('/api/inbox')).body.items).toEqual([]);
   });
 
   it('ends although the other one goes on writing', async () => {

@@ -252,8 +252,12 @@ it('of two people who have deleted their accounts nothing tells that they wrote 
     expect((await person.post('/api/accounts/delete', { publicKey, login, proof })).status).toBe(200);
   }
   const tables = ['pairs', 'envelopes', 'waiting_sums', 'contact_codes', 'group_members'];
-  const filled = await kept.end(database => tables.filter(table => database.prepare(`SELECT 1 FROM ${table}`).get()));
-  expect(filled).toEqual([]);
+  const findFilled = async () => {
+    const filled = await kept.end(database => tables.filter(table => database.prepare(`SELECT 1 FROM ${table}`).get()));
+    await kept.start();
+    return filled;
+  };
+  await expect.poll(findFilled, { timeout: 15_000 }).toEqual([]);
 });
 
 it('whoever was away for weeks still hears that a letter was taken back', async () => {

@@ -4,6 +4,7 @@ import { WebSocket } from 'ws';
 import { createSql } from './ground/database';
 import type { Server } from './ground/server';
 import { lettersOf, letterTables } from './records/letters';
+import { pairTables } from './records/pairs';
 import { type RunningServer, startServer } from './start';
 import { connect, randomHex, registeredPerson, sendMessage, type TestPerson } from './testing/test-person';
 
@@ -147,7 +148,8 @@ it('a letter for two that nobody has opened is declined, taken back, or off when
 
 it('a contact who floods somebody with letters hides none of the others', () => {
   const database = new Database(':memory:');
-  database.exec(`PRAGMA foreign_keys = OFF; ${letterTables}`);
+  database.exec(`PRAGMA foreign_keys = OFF; ${letterTables}${pairTables}
+    INSERT INTO pairs VALUES ('anna', 'boris', '', 0, 1, 1, 0), ('zoya', 'boris', '', 0, 1, 1, 0)`);
   const sql = createSql(database);
   const add = sql(`INSERT INTO letters
     (owner, id, recipient, kind, created, delivered, revoked, ownerHidden, recipientHidden, ownerReady, recipientReady)

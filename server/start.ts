@@ -7,7 +7,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { areas } from './areas';
 import { createBodyRoom } from './ground/body-room';
-import { createSql, openDatabase, openTables, sweep } from './ground/database';
+import { clearingTables, createClearingUp } from './ground/clearing';
+import { createSql, openDatabase, openTables } from './ground/database';
 import { createEventStream } from './ground/event-stream';
 import { gmail, type Mail } from './ground/mail';
 import { mapTile } from './ground/map-tiles';
@@ -24,7 +25,7 @@ import { openRelaySocket, serveRelay } from './relay/relay';
 import { relayAccessOf } from './relay/relay-access';
 import { tableSteps } from './table-steps';
 
-const SWEEP_MS = 10_000;
+const UPKEEP_MS = 10_000;
 /** Clients ask every few seconds: a connection that ended between two questions would cost the second one. */
 const IDLE_MS = 75_000;
 
@@ -121,7 +122,7 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
   const { development = false, site, now = Date.now, log = console.log, mail = gmail } = settings;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const database = openDatabase(folder, settings.folder !== undefined);
-  openTables(database, areas.map(area => area.tables ?? '').join('\n'), tableSteps);
+  openTables(database, [clearingTables, ...areas.map(area => area.tables ?? '')].join('\n'), tableSteps);
   const sql = createSql(database);
   const events = createEventStream(now);
   const tries = createTries(now);
@@ -153,6 +154,7 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
     events,
     instances: createInstances({ sql, now }),
     follow,
+    clearing: { soon: () => clearing.soon(), isDone: note => clearing.isDone(note) },
     relayPort: relay.address().port,
     confirmation: {
       confirmsCalls: development,
@@ -179,6 +181,14 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
     },
   };
   const works = areas.map(area => area.open(server));
+  const clearing = createClearingUp({
+    ...{ database, sql, now, log },
+    // An area refers to those above it in the list.
+    works: works.toReversed(),
+    expiring: areas.flatMap(area => area.expiring ?? []),
+  });
+  // An earlier run may have left something.
+  clearing.soon();
   serveRelay(relay, { access: userName => relayAccessOf(server, userName), now });
 
   const routes = new Map<string, Route>();
@@ -197,18 +207,17 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
     wasDeleted: (token: string) => wasDeleted(server, token),
   };
 
-  const expiring = areas.flatMap(area => area.expiring ?? []);
   const upkeep = setInterval(() => {
     try {
       tries.sweep();
       server.instances.sweep();
-      sweep(sql, expiring, now());
       for (const { upkeep } of works) if (upkeep) database.transaction(upkeep)();
+      clearing.work();
       database.pragma('incremental_vacuum(256)');
     } catch (error) {
       log(`Clearing up: ${(error as Error).message}`);
     }
-  }, SWEEP_MS);
+  }, UPKEEP_MS);
   upkeep.unref();
 
   return {
@@ -229,6 +238,7 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
     },
     stop() {
       clearInterval(upkeep);
+      clearing.stop();
       events.close();
     },
     closeDatabase: () => database.close(),

@@ -1,14 +1,13 @@
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { clearAway } from '../ground/clearing';
 import { readHex, readInteger, readKey, readRecord, readText } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
-import { digest, isSame } from '../ground/secret';
+import { digest, isSame, randomHex } from '../ground/secret';
 import { type Area, forAnyone, forPeople, OK, Reply, type Request, requireCaller, type Server } from '../ground/server';
 import { isAdministrator, noteAction } from '../records/administrators';
 import { consentTables, keepConsent, releaseConsents } from '../records/consents';
 import { challenge, requireClaim } from '../records/device-claim';
-import { eraseAuthor } from '../records/group-deletions';
-import { leaveAllGroups } from '../records/groups';
-import { clearBetween } from '../records/inbox';
+import { forgetUnseenGroups, leaveAllGroups } from '../records/groups';
 import { readConsent } from '../records/legal-documents';
 import { endPair } from '../records/pairs';
 import { admit, type Person, peopleTables, personByKey, replaceToken } from '../records/people';
@@ -96,10 +95,6 @@ export const accounts: Area = {
         }),
 
         'POST /api/accounts/delete': {
-          async before(request, caller) {
-            const person = leavingPerson(request, caller);
-            if (person) await clearContacts(server, person);
-          },
           answer(request, caller) {
             const person = leavingPerson(request, caller);
             if (!person) return OK;
@@ -107,6 +102,12 @@ export const accounts: Area = {
             deletePerson(server, person);
             return OK;
           },
+        },
+      },
+      clear: {
+        person(key) {
+          forgetPerson(server, key);
+          return false;
         },
       },
     };
@@ -249,22 +250,37 @@ const contactsOf = ({ sql }: Server, key: string) =>
     .all(key)
     .map(({ peer }) => peer);
 
-/** Before a person is deleted: drops what waits between them and their contacts, so that nobody else waits until all is gone. */
-export async function clearContacts(server: Server, { key }: Person): Promise<void> {
-  for (const peer of contactsOf(server, key)) await clearBetween(server, key, peer);
-}
+/** What a person may have too much of to delete it at once. */
+const BULK = `'envelopes', 'inbox_devices', 'files', 'videos', 'letters'`;
 
-/** Everything that belongs to the person goes with their row; their contacts learn that the pair has ended. */
+/**
+ * Ends an account: from now on it is gone for everybody, and its contacts learn that the pair has ended. What it may have much
+ * of is cleared away afterwards, with the row of the person at last.
+ */
 export function deletePerson(server: Server, { key }: Person): void {
+  const { sql } = server;
+  clearAway(server, 'person', key);
   for (const peer of contactsOf(server, key)) endPair(server, key, peer);
-  eraseAuthor(server, key);
   leaveAllGroups(server, key);
   releaseConsents(server, key);
   // Their own side of it: whoever has the key next must not learn who the contacts were.
-  server.sql('DELETE FROM pairs WHERE owner = ?').run(key);
-  server.sql('INSERT OR IGNORE INTO deleted_people SELECT token_hash FROM people WHERE key = ?').run(key);
-  server.sql('DELETE FROM people WHERE key = ?').run(key);
-  // Nothing of theirs waits any more, but these still say who has written to whom.
-  server.sql('DELETE FROM waiting_sums WHERE bytes = 0 AND ? IN (sender, place)').run(key);
+  sql('DELETE FROM pairs WHERE owner = ?').run(key);
+  sql('INSERT OR IGNORE INTO deleted_people SELECT token_hash FROM people WHERE key = ?').run(key);
+  sql('UPDATE people SET token_hash = ? WHERE key = ?').run(randomHex(64), key);
+  const belongings = sql<{ name: string; owner: string }>(
+    `SELECT kept.name, refers."from" AS owner FROM sqlite_schema AS kept JOIN pragma_foreign_key_list(kept.name) AS refers
+     WHERE kept.type = 'table' AND refers."table" = 'people' AND on_delete = 'CASCADE' AND kept.name NOT IN (${BULK})`,
+  );
+  for (const { name, owner } of belongings.all()) sql(`DELETE FROM ${name} WHERE ${owner} = ?`).run(key);
   server.events.drop(key);
+}
+
+/** All that they had much of is gone. */
+function forgetPerson(server: Server, key: string): void {
+  const { sql } = server;
+  sql(`DELETE FROM group_members WHERE person = ? AND state = 'invited'`).run(key);
+  forgetUnseenGroups(server, 'person', key);
+  sql('DELETE FROM people WHERE key = ?').run(key);
+  // Nothing of theirs waits any more, but these still say who has written to whom.
+  sql('DELETE FROM waiting_sums WHERE bytes = 0 AND ? IN (sender, place)').run(key);
 }

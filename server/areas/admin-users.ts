@@ -1,6 +1,6 @@
 import { readFlag, readText } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
-import { type Area, forPeople, OK, type Request, requireCaller } from '../ground/server';
+import { type Area, forPeople, OK, type Request } from '../ground/server';
 import {
   administratorTables,
   forAdministrators,
@@ -14,7 +14,7 @@ import { qualityAccessTables } from '../records/quality-access';
 import { supportAccount } from '../records/support-account';
 import { territoryTables } from '../records/territories';
 import { listUsers } from '../records/users';
-import { clearContacts, deletePerson } from './accounts';
+import { deletePerson } from './accounts';
 
 /** Who has an account, who looks after the server, and the end of an account. */
 export const adminUsers: Area = {
@@ -57,16 +57,12 @@ export const adminUsers: Area = {
           return OK;
         }),
 
-        'POST /api/admin/users/delete': forAdministrators(
-          server,
-          (request, caller) => {
-            const person = requireOther(request, caller);
-            deletePerson(server, person);
-            noteAction(server, caller, 'delete-account', person);
-            return OK;
-          },
-          { before: (request, caller) => clearContacts(server, requireOther(request, requireCaller(caller))) },
-        ),
+        'POST /api/admin/users/delete': forAdministrators(server, (request, caller) => {
+          const person = requireOther(request, caller);
+          deletePerson(server, person);
+          noteAction(server, caller, 'delete-account', person);
+          return OK;
+        }),
       },
     };
   },

@@ -2,7 +2,7 @@ import { invalid, readFlag, readId, readKey } from '../ground/fields';
 import { INVALID_REQUEST, Refusal } from '../ground/refusal';
 import { type Area, forPeople, type Server } from '../ground/server';
 import { leaveRoomsOf } from '../records/groups';
-import { clearBetween, RETENTION_MS } from '../records/inbox';
+import { RETENTION_MS } from '../records/inbox';
 import { endPair, initialEpoch, type Pair, pairTables } from '../records/pairs';
 
 const MOST_BLOCKED = 1000;
@@ -54,38 +54,30 @@ export const contacts: Area = {
           return { version: 1, items, peers: blockedBy(caller.key) };
         }),
 
-        'POST /api/contacts/remove': forPeople(
-          ({ body }, caller) => {
-            const peer = readKey(body.peer);
-            const id = readId(body.id);
-            const answered = answeredRemoval(caller.key, id);
-            if (answered) {
-              if (answered.peer !== peer) throw new Refusal(409, INVALID_REQUEST);
-              return answered;
-            }
-            const pair = endPair(server, caller.key, peer);
-            if (!pair) {
-              // A contact that came from a card was never paired here: its owner must still get rid of it. That isn't noted: when
-              // the answer is lost, and the two meet before the request comes again, it has something to end.
-              const epoch = initialEpoch(caller.key, peer);
-              return removalOf(peer, { epoch, active: 0, revision: 0, removedAt: server.now() });
-            }
-            const removal = removalOf(peer, pair);
-            sql('INSERT INTO removal_requests VALUES (?, ?, ?, ?)').run(
-              caller.key,
-              id,
-              JSON.stringify(removal),
-              server.now() + RETENTION_MS,
-            );
-            return removal;
-          },
-          {
-            async before({ body }, caller) {
-              const peer = readKey(body.peer);
-              if (caller && !answeredRemoval(caller.key, readId(body.id))) await clearBetween(server, caller.key, peer);
-            },
-          },
-        ),
+        'POST /api/contacts/remove': forPeople(({ body }, caller) => {
+          const peer = readKey(body.peer);
+          const id = readId(body.id);
+          const answered = answeredRemoval(caller.key, id);
+          if (answered) {
+            if (answered.peer !== peer) throw new Refusal(409, INVALID_REQUEST);
+            return answered;
+          }
+          const pair = endPair(server, caller.key, peer);
+          if (!pair) {
+            // A contact that came from a card was never paired here: its owner must still get rid of it. That isn't noted: when
+            // the answer is lost, and the two meet before the request comes again, it has something to end.
+            const epoch = initialEpoch(caller.key, peer);
+            return removalOf(peer, { epoch, active: 0, revision: 0, removedAt: server.now() });
+          }
+          const removal = removalOf(peer, pair);
+          sql('INSERT INTO removal_requests VALUES (?, ?, ?, ?)').run(
+            caller.key,
+            id,
+            JSON.stringify(removal),
+            server.now() + RETENTION_MS,
+          );
+          return removal;
+        }),
 
         'GET /api/blocks': forPeople((_request, caller) => ({ peers: blockedBy(caller.key) })),
 

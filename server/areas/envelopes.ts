@@ -1,12 +1,14 @@
 import { isOneOf } from '@/basics/record-checks';
+import { deleteSome } from '../ground/clearing';
 import { invalid, readBox, readId, readKey, readList, readQueryInteger, readRecord } from '../ground/fields';
 import { type Area, forPeople, OK } from '../ground/server';
 import {
   acknowledgeEnvelope,
+  dropDevice,
   dropEnvelopesBetween,
   dropLateEnvelope,
   dropUnwanted,
-  forgetSilentDevice,
+  giveUpSilentDevice,
   inboxTables,
   LONGEST_CIPHERTEXT,
   postEnvelope,
@@ -84,8 +86,12 @@ export const envelopes: Area = {
     },
     after: {
       revoked: (sender, id) => dropLateEnvelope(server, sender, id),
-      pairEnded: (one, other) => void dropEnvelopesBetween(server, one, other),
     },
-    upkeep: () => forgetSilentDevice(server),
+    clear: {
+      pair: (one, other) => dropEnvelopesBetween(server, one, other),
+      person: key => deleteSome(server, 'envelopes WHERE recipient = ?', key),
+      device: device => dropDevice(server, device),
+    },
+    upkeep: () => giveUpSilentDevice(server),
   }),
 };

@@ -9,7 +9,7 @@ import { invalid, readBox, readId, readInteger, readKey, readList } from '../gro
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
-import { endsWithEnvelope, requireContentRoom } from '../records/envelope-content';
+import { clearsContent, endsWithEnvelope, requireContentRoom } from '../records/envelope-content';
 import {
   BATCH_OFFERS,
   FILE_PARTS_OFFER,
@@ -30,7 +30,7 @@ import {
   storedParts,
 } from '../records/file-parts';
 import { envelopeState, idTaken, LONGEST_CIPHERTEXT, postEnvelope, RETENTION_MS, WAITING_MS } from '../records/inbox';
-import { hasBlocked, requirePair } from '../records/pairs';
+import { hasBlocked, isPaired, requirePair } from '../records/pairs';
 
 /** Every part counts as a full one, and the headers as they are. */
 const ROOM = { table: 'files', size: `parts * ${FILE_PART_BYTES} + length(ciphertext)` } as const;
@@ -140,7 +140,8 @@ export const files: Area = {
         })),
       },
 
-      after: endsWithEnvelope(server, 'files', findFile, endFile),
+      after: endsWithEnvelope(server, findFile, endFile),
+      clear: clearsContent(server, 'files'),
     };
   },
 };
@@ -188,10 +189,14 @@ function startFile(server: Server, sender: string, { body }: Request): unknown {
   };
 }
 
-function findFile({ sql }: Server, sender: string, id: string): FileRow | undefined {
-  return sql<FileRow>(
-    'SELECT file, sender, recipient, id, state, bytes, parts, header_digest FROM files WHERE sender = ? AND id = ?',
-  ).get(sender, id);
+/** Nothing is left for those who have parted. */
+function findFile(server: Server, sender: string, id: string): FileRow | undefined {
+  const file = server
+    .sql<FileRow>(
+      'SELECT file, sender, recipient, id, state, bytes, parts, header_digest FROM files WHERE sender = ? AND id = ?',
+    )
+    .get(sender, id);
+  return file && isPaired(server, sender, file.recipient) ? file : undefined;
 }
 
 function requireOwnFile(server: Server, sender: string, id: string): FileRow {

@@ -1,17 +1,20 @@
+import { deleteSome } from '../ground/clearing';
 import { invalid, readId, readKey, readList, readQueryInteger, readRecord } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
 import { carryOutOnce } from '../records/answered-requests';
 import {
+  eraseNext,
   groupDeletionTables,
   logDeletion,
+  logForAll,
   type MessageRef,
   readDeletions,
   visibilityOf,
 } from '../records/group-deletions';
 import { findGroupFile } from '../records/group-files';
 import { findMessage, findReadableRow, type SentMessage, TAKEN } from '../records/group-messages';
-import { type Member, requireMember } from '../records/groups';
+import { type Member, requireMember, STAYS_IN_OVER } from '../records/groups';
 import { RETENTION_MS } from '../records/inbox';
 
 /** Who has read a message of a common chat, and what is deleted of its history. */
@@ -56,9 +59,6 @@ export const groupDeletions: Area = {
           const member = requireMember(server, readId(body.groupId), key, readId(body.epoch));
           carryOutOnce(server, key, body, () => {
             sql('UPDATE group_members SET cutoff = last_seq, visibility = visibility + 1 WHERE membership = ?').run(
-              member.membership,
-            );
-            sql(`UPDATE group_rows SET state = ${TAKEN} WHERE membership = ? AND state < ${TAKEN}`).run(
               member.membership,
             );
             server.events.changed([key], 'groups');
@@ -108,6 +108,10 @@ export const groupDeletions: Area = {
           const { recipientCount } = countReaders(server, row.message);
           return { epoch: member.epoch, readStateKnown: true, recipientCount, readers };
         }),
+      },
+      clear: {
+        group: id => deleteSome(server, `group_deletions WHERE membership IN (${STAYS_IN_OVER})`, id),
+        person: key => eraseNext(server, key),
       },
     };
   },
@@ -167,18 +171,10 @@ function isUnfinished(server: Server, groupId: string, { sender, id }: SentMessa
 /** Nobody has the message any more. */
 function takeBack(server: Server, groupId: string, { message, sender, id }: SentMessage): void {
   const { sql } = server;
-  const holders = sql<{ membership: number; person: string }>(
-    `SELECT membership, person FROM group_rows JOIN group_members USING (membership)
-     WHERE message = ? AND group_members.state = 'active'`,
-  ).all(message);
-  for (const holder of holders) logDeletion(server, holder.membership, { sender, id }, 'all');
+  logForAll(server, message, { sender, id });
   sql('DELETE FROM group_rows WHERE message = ?').run(message);
   sql('UPDATE group_messages SET nonce = NULL, ciphertext = NULL, size = 0 WHERE message = ?').run(message);
   sql('DELETE FROM group_files WHERE group_id = ? AND sender = ? AND id = ?').run(groupId, sender, id);
-  server.events.changed(
-    holders.map(holder => holder.person),
-    'groups',
-  );
 }
 
 /** A message that was deleted before it arrived must not come afterwards. */

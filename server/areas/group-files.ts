@@ -37,6 +37,9 @@ export const groupFiles: Area = {
   tables: groupFileTables,
   expiring: ['group_files'],
   open(server) {
+    const dropFile = (which: string, value: string) =>
+      server.sql(`DELETE FROM group_files WHERE ${which} LIMIT 1`).run(value).changes > 0;
+
     return {
       routes: {
         'POST /api/groups/history/files/start': forPeople(({ body }, { key }) => {
@@ -88,6 +91,10 @@ export const groupFiles: Area = {
         'GET /api/groups/history/files/parts': forPeople(({ query }, { key }) =>
           partsReply(server, TABLE, requireReadable(server, key, query), query),
         ),
+      },
+      clear: {
+        group: id => dropFile('group_id = ?', id),
+        person: key => dropFile('sender = ?', key),
       },
     };
   },

@@ -1,5 +1,6 @@
 import { areDistinct, isOneOf } from '@/basics/record-checks';
 import { within } from '@/basics/within';
+import { deleteSome } from '../ground/clearing';
 import {
   invalid,
   readBox,
@@ -34,6 +35,7 @@ import {
   type Member,
   requireMember,
   requireSeen,
+  STAYS_IN_OVER,
 } from '../records/groups';
 import { RETENTION_MS } from '../records/inbox';
 import { countTraffic } from '../records/traffic';
@@ -128,6 +130,17 @@ export const groupHistory: Area = {
           };
         }),
       },
+      clear: {
+        group: id => deleteSome(server, `group_messages WHERE author IN (${STAYS_IN_OVER})`, id),
+        place: (membership, through) =>
+          deleteSome(server, 'group_rows WHERE membership = ? AND seq <= ?', membership, through),
+        person: key =>
+          deleteSome(
+            server,
+            `group_rows WHERE membership IN (SELECT membership FROM group_members WHERE person = ? AND state = 'invited')`,
+            key,
+          ),
+      },
       upkeep() {
         if (server.now() < nextLook) return;
         keepWaitingTexts(server);
@@ -171,7 +184,8 @@ function sentReply(server: Server, { groupId, person, membership }: Member, id: 
   const { message, createdAt, expires } = findMessage(server, groupId, person, id)!;
   const rows = server
     .sql<{ membership: number; seq: number; state: number }>(
-      'SELECT membership, seq, state FROM group_rows WHERE message = ?',
+      `SELECT membership, seq, iif(seq > cutoff, group_rows.state, ${TAKEN}) AS state
+       FROM group_rows JOIN group_members USING (membership) WHERE message = ?`,
     )
     .all(message);
   const others = rows.filter(row => row.membership !== membership);

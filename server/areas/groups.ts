@@ -15,6 +15,7 @@ import {
   findGroup,
   findMember,
   findPicture,
+  forgetUnseenGroups,
   type GroupPicture,
   groupFor,
   groupTables,
@@ -210,6 +211,12 @@ export const groups: Area = {
           if (cover?.revision !== readId(query.get('revision'))) throw changedGroup();
           return { ...cover, image: cover.image || null };
         }),
+      },
+      clear: {
+        group(id) {
+          forgetUnseenGroups(server, 'group_id', id);
+          return false;
+        },
       },
       after: {
         pairEnded(one, other) {

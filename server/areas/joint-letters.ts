@@ -1,3 +1,4 @@
+import { deleteSome } from '../ground/clearing';
 import { readFlag, readId, readInteger, readKey, readList, readRecord, readText } from '../ground/fields';
 import { type Area, forPeople, OK, type Request } from '../ground/server';
 import {
@@ -159,10 +160,11 @@ export const jointLetters: Area = {
           const letter = findLetter(server, recipient, owner, id);
           if (letter?.delivered === 0) changeLetter(server, letter, { delivered: 1 });
         },
-        pairEnded(one, other) {
-          const drop = server.sql('DELETE FROM letters WHERE owner = ? AND recipient = ?');
-          drop.run(one, other);
-          drop.run(other, one);
+      },
+      clear: {
+        pair(one, other) {
+          const between = 'letters WHERE owner = ? AND recipient = ?';
+          return deleteSome(server, between, one, other) || deleteSome(server, between, other, one);
         },
       },
     };

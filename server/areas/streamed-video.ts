@@ -2,9 +2,9 @@ import { type BoxBytes, readBox, readId, readKey } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
-import { endsWithEnvelope, requireContentRoom } from '../records/envelope-content';
+import { clearsContent, endsWithEnvelope, requireContentRoom } from '../records/envelope-content';
 import { dropUnwanted, envelopeState, idTaken, postEnvelope, WAITING_MS, withdrawEnvelope } from '../records/inbox';
-import { hasBlocked, requirePair } from '../records/pairs';
+import { hasBlocked, isPaired, requirePair } from '../records/pairs';
 import {
   downloadReply,
   endVideo,
@@ -142,9 +142,8 @@ export const streamedVideo: Area = {
         ),
       },
 
-      after: endsWithEnvelope(server, TABLES.videos, findVideo, (_, video, end) =>
-        endVideo(server, TABLES, video, end),
-      ),
+      after: endsWithEnvelope(server, findVideo, (_, video, end) => endVideo(server, TABLES, video, end)),
+      clear: clearsContent(server, TABLES.videos),
     };
   },
 };
@@ -216,8 +215,10 @@ function startReply(server: Server, video: VideoRow | undefined): unknown {
   return { ...reply, delivered: false, state: video.state, uploaded };
 }
 
-function findVideo({ sql }: Server, sender: string, id: string): VideoRow | undefined {
-  return sql<VideoRow>('SELECT * FROM videos WHERE sender = ? AND id = ?').get(sender, id);
+/** Nothing is left for those who have parted. */
+function findVideo(server: Server, sender: string, id: string): VideoRow | undefined {
+  const video = server.sql<VideoRow>('SELECT * FROM videos WHERE sender = ? AND id = ?').get(sender, id);
+  return video && isPaired(server, sender, video.recipient) ? video : undefined;
 }
 
 function requireOwnVideo(server: Server, sender: string, id: string): VideoRow {

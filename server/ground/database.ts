@@ -58,15 +58,3 @@ export function createSql(database: Database.Database): Sql {
     return statement as Database.Statement<unknown[], Row>;
   };
 }
-
-/** Rows that one sweep removes from a table at most, so that no request waits for a long one. */
-const SWEPT_AT_ONCE = 500;
-
-/** Removes rows whose time is over. Nothing waits for it: every reader looks at `expires` itself. */
-export function sweep(sql: Sql, tables: readonly string[], now: number): void {
-  for (const table of tables) {
-    sql(
-      `DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE expires <= ? LIMIT ${SWEPT_AT_ONCE})`,
-    ).run(now);
-  }
-}

@@ -2,6 +2,7 @@ import type { IncomingHttpHeaders } from 'node:http';
 import type { UnknownRecord } from '@/basics/record-checks';
 import type { Instances } from '../records/instances';
 import type { Person } from '../records/people';
+import type { Clearing, ClearingUp } from './clearing';
 import type { Sql } from './database';
 import type { EventTopic } from './event-stream';
 import type { Mail } from './mail';
@@ -22,6 +23,7 @@ export type Server = {
   readonly instances: Instances;
   /** What other areas must do in the transaction of a change. */
   readonly follow: Aftermath;
+  readonly clearing: ClearingUp;
   /** Where the relay for calls listens (UDP). */
   readonly relayPort: number;
   readonly confirmation: Confirmation;
@@ -87,6 +89,7 @@ export type AreaWork = {
   /** By method and path: `GET /api/inbox`. */
   readonly routes: Readonly<Record<string, Route>>;
   readonly after?: Partial<Aftermath>;
+  readonly clear?: Partial<Clearing>;
   /** Called every few seconds. */
   readonly upkeep?: () => void;
 };

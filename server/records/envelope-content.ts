@@ -1,3 +1,4 @@
+import type { Clearing } from '../ground/clearing';
 import type { Aftermath, Server } from '../ground/server';
 import { tooMuchWaiting } from './inbox';
 import { findRoom } from './sender-room';
@@ -43,10 +44,9 @@ export function requireContentRoom(
   if (!hasRoom) throw tooMuchWaiting();
 }
 
-/** Lets the rows of `table` end with the envelopes that they belong to. */
+/** Lets what belongs to an envelope end with it. */
 export function endsWithEnvelope<Row extends { readonly recipient: string }>(
   server: Server,
-  table: string,
   find: (server: Server, sender: string, id: string) => Row | undefined,
   end: (server: Server, row: Row, state: 'delivered' | 'withdrawn') => void,
 ): Partial<Aftermath> {
@@ -61,10 +61,17 @@ export function endsWithEnvelope<Row extends { readonly recipient: string }>(
       const row = find(server, sender, id);
       if (row) end(server, row, 'withdrawn');
     },
-    pairEnded(one, other) {
-      const drop = server.sql(`DELETE FROM ${table} WHERE sender = ? AND recipient = ?`);
-      drop.run(one, other);
-      drop.run(other, one);
-    },
+  };
+}
+
+/** Clears away the rows of `table`, each of which somebody has sent to somebody. */
+export function clearsContent(server: Server, table: 'files' | 'videos'): Partial<Clearing> {
+  // One row may have a hundred megabytes.
+  const drop = (which: string, ...people: string[]) =>
+    server.sql(`DELETE FROM ${table} WHERE ${which} LIMIT 1`).run(...people).changes > 0;
+  return {
+    pair: (one, other) =>
+      drop('sender = ? AND recipient = ?', one, other) || drop('sender = ? AND recipient = ?', other, one),
+    person: key => drop('sender = ?', key) || drop('recipient = ?', key),
   };
 }

@@ -35,23 +35,33 @@ export function logDeletion(
   sql('INSERT INTO group_deletions VALUES (?, ?, ?, ?, ?, ?)').run(membership, seq, sender, id, scope, now());
 }
 
-/** Takes back all that a person has written in groups, as their account ends. The others are told as of any deletion. */
-export function eraseAuthor({ sql, now }: Server, person: string): void {
-  const places = 'SELECT group_id FROM group_members WHERE person = @person';
-  sql(
-    `INSERT INTO group_deletions
-     SELECT membership, last_deletion + row_number() OVER (PARTITION BY membership ORDER BY message), sender, id, 'all', @now
-     FROM group_messages JOIN group_rows USING (message) JOIN group_members USING (membership)
-     WHERE group_messages.group_id IN (${places}) AND sender = @person AND kind IN ('text', 'voice', 'attachment')
-       AND group_members.state = 'active' AND group_members.person <> @person`,
-  ).run({ person, now: now() });
-  sql(
-    `UPDATE group_members SET last_deletion = MAX(last_deletion,
-       (SELECT COALESCE(MAX(seq), 0) FROM group_deletions WHERE membership = group_members.membership))
-     WHERE group_id IN (${places}) AND state = 'active'`,
-  ).run({ person });
-  sql(`DELETE FROM group_messages WHERE group_id IN (${places}) AND sender = @person`).run({ person });
-  sql('DELETE FROM group_files WHERE sender = ?').run(person);
+/** Lets everybody in the group drop a message that some of them may have, and tells them. */
+export function logForAll(server: Server, message: number, ref: MessageRef): void {
+  const holders = server
+    .sql<{ membership: number; person: string }>(
+      `SELECT membership, person FROM group_rows JOIN group_members USING (membership)
+       WHERE message = ? AND group_members.state = 'active'`,
+    )
+    .all(message);
+  for (const { membership } of holders) logDeletion(server, membership, ref, 'all');
+  server.events.changed(
+    holders.map(({ person }) => person),
+    'groups',
+  );
+}
+
+/** Clears away what somebody has written in groups whose account is deleted. The others are told as of any deletion. */
+export function eraseNext(server: Server, author: string): boolean {
+  const next = server
+    .sql<MessageRef & { message: number; kind: string }>(
+      `SELECT message, sender, id, kind FROM group_members CROSS JOIN group_messages ON author = membership
+       WHERE person = ? LIMIT 1`,
+    )
+    .get(author);
+  if (!next) return false;
+  if (['text', 'voice', 'attachment'].includes(next.kind)) logForAll(server, next.message, next);
+  server.sql('DELETE FROM group_messages WHERE message = ?').run(next.message);
+  return true;
 }
 
 const MOST_AT_ONCE = 100;

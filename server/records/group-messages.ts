@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto';
+import { clearAway } from '../ground/clearing';
 import { requireDiskRoom } from '../ground/disk-room';
 import type { BoxBytes } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
@@ -156,17 +157,21 @@ export function keepWaitingTexts({ sql, now }: Server): void {
     `UPDATE group_messages SET expires = expires + ${SOON_MS}
      WHERE expires <= @now + ${SOON_MS} AND created_at > @now - ${LONGEST_WAIT_MS} AND kind = 'text'
        AND EXISTS (SELECT 1 FROM group_rows JOIN group_members USING (membership)
-         WHERE message = group_messages.message AND group_rows.state = ${WAITING}
+         WHERE message = group_messages.message AND group_rows.state = ${WAITING} AND seq > cutoff
            AND group_members.state IN ('active', 'invited'))`,
   ).run({ now: now() });
 }
 
 /** Somebody doesn't join: what waits for them does so in vain. */
-export function dropWaiting({ sql }: Server, groupId: string, person: string): void {
-  sql(
-    `DELETE FROM group_rows WHERE membership IN (
-       SELECT membership FROM group_members WHERE group_id = ? AND person = ? AND state = 'invited')`,
-  ).run(groupId, person);
+export function dropWaiting(server: Server, groupId: string, person: string): void {
+  const place = server
+    .sql<{ membership: number; seq: number }>(
+      `UPDATE group_members SET cutoff = last_seq
+       WHERE group_id = ? AND person = ? AND state <> 'active' AND state = 'invited' AND cutoff < last_seq
+       RETURNING membership, last_seq AS seq`,
+    )
+    .get(groupId, person);
+  if (place) clearAway(server, 'place', String(place.membership), String(place.seq));
 }
 
 /** What a reply shows of a row before it takes the whole of it. */
@@ -176,8 +181,13 @@ type RowSize = {
   readonly bytes: number;
 };
 
-const SIZES = `SELECT group_rows.rowid AS row, seq, length(group_messages.ciphertext) + length(group_rows.ciphertext) AS bytes
+const SIZES = `SELECT group_rows.rowid AS row, seq, length(group_messages.ciphertext) + length(group_rows.ciphertext) AS bytes,
+    sender
   FROM group_rows JOIN group_messages USING (message)`;
+/** What somebody wrote whose account is deleted is only still to be erased. */
+const IS_KEPT = `NOT EXISTS (SELECT 1 FROM clearings WHERE kind = 'person' AND clearings.id = sender)`;
+/** What a member hasn't cleared away, or was written while they were invited at last. */
+const IS_SHOWN = 'seq > (SELECT cutoff FROM group_members WHERE membership = @membership)';
 const sizeOf = ({ bytes }: RowSize) => 2 * bytes + ROW_FRAME;
 
 /**
@@ -188,21 +198,24 @@ export function readGroupInbox(server: Server, person: string): object[] {
   const { sql, now } = server;
   const memberships = sql<{ membership: number }>(
     `SELECT membership FROM group_members WHERE person = ? AND state = 'active' AND EXISTS (
-       SELECT 1 FROM group_rows WHERE group_rows.membership = group_members.membership AND state = ${WAITING})`,
+       SELECT 1 FROM group_rows WHERE group_rows.membership = group_members.membership AND state = ${WAITING}
+         AND seq > cutoff)`,
   ).all(person);
   const first = randomInt(memberships.length + 1);
+  // Looking behind all that one person wrote could take long: it is gone in a moment.
   const waiting = sql<RowSize>(
-    `${SIZES} WHERE membership = ? AND state = ${WAITING} AND expires > ? ORDER BY seq LIMIT ${MOST_ITEMS}`,
+    `SELECT * FROM (${SIZES} WHERE membership = @membership AND state = ${WAITING} AND ${IS_SHOWN} AND expires > @now
+       ORDER BY seq LIMIT ${MOST_ITEMS}) WHERE ${IS_KEPT}`,
   );
   const queues = [...memberships.slice(first), ...memberships.slice(0, first)].map(({ membership }) =>
-    waiting.all(membership, now()),
+    waiting.all({ membership, now: now() }),
   );
   return shareReply(queues, REPLY_BYTES, sizeOf).map(({ row }) => rowOf(server, row));
 }
 
 /** What a member may still read, of `@membership` and by the time `@now`. */
 const READABLE = `membership = @membership AND hidden = 0 AND expires > @now AND group_messages.ciphertext IS NOT NULL
-  AND seq > (SELECT cutoff FROM group_members WHERE membership = @membership)`;
+  AND ${IS_SHOWN} AND ${IS_KEPT}`;
 
 /**
  * Rows of one stay, in their order: the newest, those right below `before`, or those right above `after`. `hasMore`: there

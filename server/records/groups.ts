@@ -1,3 +1,4 @@
+import { clearAway } from '../ground/clearing';
 import { readInteger } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest, randomHex } from '../ground/secret';
@@ -238,16 +239,19 @@ export function endMemberships(server: Server, groupId: string, members: readonl
     reached.map(({ person }) => person),
     'groups',
   );
-  if (isOver) clearAway(server, groupId);
+  if (isOver) endGroup(server, groupId);
 }
 
-/** Nobody can read any of it again. What was sent goes with the next sweeps, a piece at a time. */
-function clearAway({ sql, now }: Server, groupId: string): void {
+/** SQL for all stays in a group that is over. By them its rows are found in the order in which they lie on the disk. */
+export const STAYS_IN_OVER = `SELECT membership FROM group_members WHERE group_id = ? AND state <> 'active'`;
+
+/** Nobody can read any of it again. */
+function endGroup(server: Server, groupId: string): void {
+  const { sql } = server;
   sql('DELETE FROM group_pictures WHERE group_id = ?').run(groupId);
   sql('DELETE FROM group_invitations WHERE group_id = ?').run(groupId);
   sql('UPDATE group_chats SET photo = NULL WHERE id = ?').run(groupId);
-  sql('UPDATE group_messages SET expires = ? WHERE group_id = ?').run(now(), groupId);
-  sql('UPDATE group_files SET expires = ? WHERE group_id = ?').run(now(), groupId);
+  clearAway(server, 'group', groupId);
 }
 
 /** The groups in which a person is, or to which they are invited. */
@@ -278,20 +282,22 @@ export function leaveAllGroups(server: Server, person: string): void {
     if (member) endMemberships(server, groupId, [member], 'left');
     else countChange(server, groupId, 'settings');
   }
-  sql(`DELETE FROM group_members WHERE person = ? AND state = 'invited'`).run(person);
   sql('UPDATE group_members SET farewell = NULL WHERE person = ?').run(person);
-  forgetUnseenGroups(server, person);
 }
 
-/** Once all who were in a group have deleted their accounts, nothing tells any more that they were there together. */
-function forgetUnseenGroups({ sql }: Server, person: string): void {
+/**
+ * Once all who were in a group have deleted their accounts, and their messages are gone, nothing tells any more that they were
+ * there together. Looks at one group, or at those of one person.
+ */
+export function forgetUnseenGroups({ sql }: Server, by: 'group_id' | 'person', value: string): void {
   const unseen = sql<{ id: string }>(
-    `SELECT DISTINCT group_id AS id FROM group_members AS own WHERE person = ?
+    `SELECT DISTINCT group_id AS id FROM group_members AS own WHERE ${by} = ?
      AND NOT EXISTS (SELECT 1 FROM group_members WHERE group_id = own.group_id AND state = 'active')
      AND NOT EXISTS (
-       SELECT 1 FROM group_members WHERE group_id = own.group_id AND state <> 'active' AND farewell IS NOT NULL)`,
+       SELECT 1 FROM group_members WHERE group_id = own.group_id AND state <> 'active' AND farewell IS NOT NULL)
+     AND NOT EXISTS (SELECT 1 FROM group_messages WHERE group_id = own.group_id)`,
   );
-  for (const { id } of unseen.all(person)) {
+  for (const { id } of unseen.all(value)) {
     sql(`DELETE FROM group_members WHERE group_id = ? AND state <> 'active'`).run(id);
     sql(`UPDATE group_chats SET title = '', description = '', purpose = NULL WHERE id = ?`).run(id);
   }

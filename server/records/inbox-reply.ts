@@ -3,6 +3,7 @@ import { within } from '@/basics/within';
 import type { Server } from '../ground/server';
 import { WAITING } from './inbox';
 import { findDevice } from './late-envelopes';
+import { isPaired } from './pairs';
 
 export const MOST_ITEMS = 100;
 /** What one reply may hold, less the frame around its items, and the least that one can be asked to hold. */
@@ -40,7 +41,9 @@ export function readInbox(
     recipient,
     device: installation === undefined ? undefined : findDevice(server, recipient, installation),
   };
-  const senders = sender === undefined ? waitingSenders(server, reader) : [sender];
+  const waiting = sender === undefined ? waitingSenders(server, reader) : [sender];
+  // What somebody has left who is no contact any more is only still to be deleted.
+  const senders = waiting.filter(from => isPaired(server, from, recipient));
   const find = server.sql<{ sender: string; id: string; is_message: number; nonce: Buffer; ciphertext: Buffer }>(
     'SELECT sender, id, is_message, nonce, ciphertext FROM envelopes WHERE seq = ?',
   );

@@ -1,4 +1,4 @@
-import { setImmediate } from 'node:timers/promises';
+import { clearAway, deleteSome } from '../ground/clearing';
 import { requireDiskRoom } from '../ground/disk-room';
 import type { BoxBytes } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
@@ -27,8 +27,6 @@ const MOST_WAITING_BYTES = 2 ** 30;
 export const LEAST_BYTES = 2 ** 12;
 /** Signals of one sender that may wait for one person: a call takes a few dozen. */
 const MOST_WAITING_SIGNALS = 500;
-/** Envelopes that are dropped at once, so that no request waits for long. */
-const MOST_FORGOTTEN = 500;
 /** Hex characters of the longest ciphertext that a device opens, which is that of a recording. It fits into a reply. */
 export const LONGEST_CIPHERTEXT = 7_500_032;
 
@@ -262,23 +260,13 @@ export function dropUnwanted(server: Server, recipient: string, sender: string, 
   if (!findEnvelope(server, recipient, sender, id)) server.follow.finished(recipient, sender, id);
 }
 
-/** Before two people part: a year of messages may wait between them, and nobody else waits until all are gone. */
-export async function clearBetween(server: Server, one: string, other: string): Promise<void> {
-  // Up to the last few: whoever goes on writing meanwhile must not keep the other one from leaving.
-  while (dropEnvelopesBetween(server, one, other, MOST_FORGOTTEN) >= MOST_FORGOTTEN) await setImmediate();
-}
-
-/** Drops what waits between two people, or so many of it at most, and tells how many that were. */
-export function dropEnvelopesBetween({ sql }: Server, one: string, other: string, most = -1): number {
-  const between = 'SELECT seq FROM envelopes WHERE recipient = @recipient AND sender = @sender AND';
-  const drop = sql(
-    `DELETE FROM envelopes WHERE seq IN (
-       ${between} state = ${WAITING} UNION ALL ${between} ${IS_LATE} LIMIT @most)`,
-  );
-  return (
-    drop.run({ recipient: one, sender: other, most }).changes +
-    drop.run({ recipient: other, sender: one, most }).changes
-  );
+/** Clears away what was sent between two people who have parted. */
+export function dropEnvelopesBetween(server: Server, one: string, other: string): boolean {
+  const between = 'envelopes WHERE recipient = ? AND sender = ? AND';
+  const drop = (recipient: string, sender: string) =>
+    deleteSome(server, `${between} state = ${WAITING}`, recipient, sender) ||
+    deleteSome(server, `${between} ${IS_LATE}`, recipient, sender);
+  return drop(one, other) || drop(other, one);
 }
 
 /** The sender deletes what has arrived: who hasn't seen it yet needn't. */
@@ -290,19 +278,28 @@ export function dropLateEnvelope(server: Server, sender: string, id: string): vo
   for (const { recipient } of recipients.all({ sender, id })) settle(server, TAKEN, recipient, sender, id);
 }
 
-/** A person's device that was silent for too long loses what others of theirs have, some of it at once. */
-export function forgetSilentDevice(server: Server): void {
+/** A person's device that was silent for too long loses what others of theirs have. Should it come back, it is a new one. */
+export function giveUpSilentDevice(server: Server): void {
   const device = silentDevice(server);
   if (device === undefined) return;
+  server.sql('UPDATE inbox_devices SET installation = device WHERE device = ?').run(device);
+  clearAway(server, 'device', String(device));
+}
+
+/** Clears away what waits for a device alone, and then the device. */
+export function dropDevice(server: Server, device: string): boolean {
   const late = server
     .sql<{ seq: number; recipient: string; sender: string; id: string }>(
       `SELECT seq, recipient, envelopes.sender, id FROM late_envelopes CROSS JOIN envelopes USING (seq)
-       WHERE device = ? LIMIT ${MOST_FORGOTTEN}`,
+       WHERE device = ? LIMIT 1`,
     )
-    .all(device);
-  for (const { seq, recipient, sender, id } of late) {
-    stopWaiting(server, seq, device);
-    if (!isWaitedFor(server, seq)) finish(server, recipient, sender, id);
+    .get(device);
+  if (!late) {
+    server.sql('DELETE FROM inbox_devices WHERE device = ?').run(device);
+    return false;
   }
-  if (late.length < MOST_FORGOTTEN) server.sql('DELETE FROM inbox_devices WHERE device = ?').run(device);
+  const { seq, recipient, sender, id } = late;
+  stopWaiting(server, seq, Number(device));
+  if (!isWaitedFor(server, seq)) finish(server, recipient, sender, id);
+  return true;
 }

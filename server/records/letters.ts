@@ -68,9 +68,13 @@ export function readRef({ owner, peer, id }: Request['body'], caller: string): L
   return { owner: author, id: readId(id), peer: author === caller ? readKey(peer) : author };
 }
 
+/** Nothing is left for those who have parted. */
+const LETTERS = `SELECT letters.* FROM letters
+  CROSS JOIN pairs ON pairs.owner = letters.owner AND peer = recipient AND active = 1`;
+
 /** The letter under this name, as far as it concerns the caller. */
 export function findLetter({ sql }: Server, caller: string, owner: string, id: string): Letter | undefined {
-  return sql<Letter>('SELECT * FROM letters WHERE owner = ? AND id = ? AND ? IN (owner, recipient)').get(
+  return sql<Letter>(`${LETTERS} WHERE letters.owner = ? AND id = ? AND ? IN (letters.owner, recipient)`).get(
     owner,
     id,
     caller,
@@ -80,8 +84,9 @@ export function findLetter({ sql }: Server, caller: string, owner: string, id: s
 /** The latest with each contact: whoever sends too many of them hides none of the others. */
 export function lettersOf({ sql }: Server, person: string, kind: LetterKind): Letter[] {
   return sql<Letter>(
-    `SELECT * FROM letters WHERE @person IN (owner, recipient) AND kind = @kind ORDER BY ROW_NUMBER() OVER (
-       PARTITION BY iif(owner = @person, recipient, owner) ORDER BY created DESC), created DESC LIMIT ${MOST_LISTED}`,
+    `${LETTERS} WHERE @person IN (letters.owner, recipient) AND kind = @kind ORDER BY ROW_NUMBER() OVER (
+       PARTITION BY iif(letters.owner = @person, recipient, letters.owner) ORDER BY created DESC), created DESC
+     LIMIT ${MOST_LISTED}`,
   ).all({ person, kind });
 }
 

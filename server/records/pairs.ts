@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { clearAway, requireCleared } from '../ground/clearing';
 import { Refusal } from '../ground/refusal';
 import { randomHex } from '../ground/secret';
 import type { Server } from '../ground/server';
@@ -78,6 +79,7 @@ export function requirePair(server: Server, sender: string, recipient: string, e
 export function connectPair(server: Server, one: string, other: string, isLinked = false): Pair {
   const held = findPair(server, one, other);
   if (held?.active === 1) return held;
+  requireCleared(server, 'pair', ...inOrder(one, other));
   const pair: Pair = {
     epoch: isLinked ? initialEpoch(one, other) : randomHex(32),
     linked: isLinked ? 1 : 0,
@@ -95,6 +97,7 @@ export function endPair(server: Server, one: string, other: string): Pair | unde
   if (held?.active !== 1) return held;
   const pair: Pair = { ...held, active: 0, revision: held.revision + 1, removedAt: server.now() };
   storePair(server, one, other, pair);
+  clearAway(server, 'pair', ...inOrder(one, other));
   server.follow.pairEnded(one, other);
   return pair;
 }
@@ -107,8 +110,11 @@ function storePair(server: Server, one: string, other: string, pair: Pair): void
   server.events.changed([one, other], 'personal');
 }
 
+/** A name for the two, whichever comes first. */
+const inOrder = (one: string, other: string): [string, string] => (one < other ? [one, other] : [other, one]);
+
 /** The epoch of two people who met without one: both sides can work it out. */
 export function initialEpoch(one: string, other: string): string {
-  const [smaller, larger] = one < other ? [one, other] : [other, one];
+  const [smaller, larger] = inOrder(one, other);
   return createHash('sha512').update(`Rivu initial peer epoch v3\0${smaller}\0${larger}`).digest('hex').slice(0, 32);
 }

@@ -1,3 +1,4 @@
+import { requireCleared } from '../ground/clearing';
 import { readKey } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest, randomHex } from '../ground/secret';
@@ -45,8 +46,11 @@ export function wasDeleted({ sql }: Server, token: string): boolean {
   return sql('SELECT 1 FROM deleted_people WHERE token_hash = ?').get(digest(token)) !== undefined;
 }
 
+/** Of a deleted account the row may still be there for a while. */
 export function personByKey({ sql }: Server, key: string): Person | undefined {
-  return sql<Person>(`${PERSON} WHERE people.key = ?`).get(key);
+  return sql<Person>(
+    `${PERSON} WHERE people.key = ? AND NOT EXISTS (SELECT 1 FROM clearings WHERE kind = 'person' AND id = people.key)`,
+  ).get(key);
 }
 
 /** Somebody whom a request names by their key. */
@@ -60,6 +64,7 @@ export function requirePerson(server: Server, key: unknown): Person {
 export function admit(server: Server, key: string, token: string): void {
   const known = personByToken(server, token);
   if (known?.key === key) return;
+  requireCleared(server, 'person', key);
   if (known || personByKey(server, key)) {
     throw new Refusal(409, 'Этот профиль уже подключён с другим доступом. Войдите в аккаунт.');
   }

@@ -103,6 +103,7 @@ export type KnownMessage = {
 };
 
 const MOST_ITEMS = 32;
+const MOST_DROPPED = 500;
 
 export function readContext(value: unknown): SecureChatContext {
   if (isExactRecord(value, ['kind', 'groupId']) && value.kind === 'group') {
@@ -345,7 +346,7 @@ export function readStream(server: Server, room: string, device: string, after: 
   return { items, head, through, hasMore: through < end, resyncRequired: false };
 }
 
-/** Drops what all have who belong to the room. */
+/** Drops what all have who belong to the room. Where that is a lot, the rest goes with the next ones. */
 export function acknowledge(server: Server, room: string, device: string, seq: number): void {
   const { sql } = server;
   const { lastSeq } = findRoom(server, room) ?? notInRoom();
@@ -355,6 +356,6 @@ export function acknowledge(server: Server, room: string, device: string, seq: n
   sql(
     `DELETE FROM secure_log WHERE room = @room AND seq <= (
        SELECT MIN(acked_seq) FROM secure_stays WHERE room = @room AND acked_seq < coalesce(left_seq, ${Number.MAX_SAFE_INTEGER})
-     )`,
+     ) ORDER BY seq LIMIT ${MOST_DROPPED}`,
   ).run({ room });
 }

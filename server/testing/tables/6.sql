@@ -1,4 +1,11 @@
 PRAGMA user_version = 6;
+CREATE TABLE clearings (
+    clearing INTEGER PRIMARY KEY,
+    kind TEXT NOT NULL,
+    id TEXT NOT NULL,
+    peer TEXT NOT NULL,
+    UNIQUE (kind, id, peer)
+  ) STRICT;
 CREATE TABLE people (
     key TEXT PRIMARY KEY,
     account_id TEXT NOT NULL UNIQUE,
