@@ -1,10 +1,17 @@
-import { expect, it, vi } from 'vitest';
+import { afterEach, expect, it, vi } from 'vitest';
 import { startServer } from './start';
-import { newGroup, sendToGroup } from './testing/test-group';
-import { connect, randomHex, registeredPerson, sendMessage, someBox } from './testing/test-person';
+import { keptServer } from './testing/kept-server';
+import { changeGroup, groupOf, newGroup, sendToGroup } from './testing/test-group';
+import { connect, randomHex, registeredPerson, sendMessage, someBox, type TestPerson } from './testing/test-person';
 
 const disk = vi.hoisted(() => ({ free: 2 ** 40 }));
 vi.mock('./ground/host-load', async original => ({ ...(await original<object>()), freeBytes: () => disk.free }));
+afterEach(() => {
+  disk.free = 2 ** 40;
+});
+
+/** Apps try what was answered so again later, and tell nobody that it was sent. */
+const LATER = 429;
 
 it('on a disk that is nearly full nothing is added, and people still receive what is there', async () => {
   const server = await startServer({ development: true, log: () => {} });
@@ -32,15 +39,72 @@ it('on a disk that is nearly full nothing is added, and people still receive wha
   };
   const first = await sendMessage(anna, boris, pairEpoch);
   disk.free = 1000;
-  expect(await addAll()).toEqual([503, 503, 503, 503, 503]);
+  expect(await addAll()).toEqual([LATER, LATER, LATER, LATER, LATER]);
   const items = [{ sender: anna.key, id: first.id }];
   expect((await boris.get('/api/inbox')).body.items).toMatchObject(items);
   expect((await boris.post('/api/ack', { items })).status).toBe(200);
   // Without receipts nobody would say that they have received something.
   disk.free = 2 ** 26.5;
   const send = async (length?: number) => (await sendMessage(boris, anna, pairEpoch, someBox(length))).answer.status;
-  expect([await send(), await send(10_000)]).toEqual([200, 503]);
+  expect([await send(), await send(10_000)]).toEqual([200, LATER]);
   disk.free = 2 ** 40;
   expect(await addAll()).toEqual([200, 200, 200, 200, 200]);
   await server.close();
+});
+
+it('one sender leaves the others their part of the disk, whatever they send and to whom', async () => {
+  const kept = keptServer();
+  const server = await kept.start();
+  const people = await Promise.all(['anna', 'boris', 'vera'].map(name => registeredPerson(name, server)));
+  const [anna, boris, vera] = people as [TestPerson, TestPerson, TestPerson];
+  const epochs = new Map([
+    [boris, await connect(anna, boris)],
+    [vera, await connect(anna, vera)],
+  ]);
+  const groupId = await newGroup(anna, [boris]);
+  const { revision } = await groupOf(anna, groupId);
+  for (const taker of [boris, vera]) await taker.post('/api/media-v2/protocol', { protocol: 2 });
+
+  const size = { bytes: 100 * 2 ** 20, parts: 400, mediaKind: 'video' };
+  const film = (to: TestPerson) => ({ recipient: to.key, pairEpoch: epochs.get(to), id: randomHex(32), ...someBox() });
+  const start = async (from: TestPerson, path: string, body: object) => (await from.post(path, body)).status;
+  const sendFilm = (to: TestPerson, more = {}) => start(anna, '/api/files/start', { ...film(to), ...size, ...more });
+  const streamed = {
+    protocol: 2,
+    sourceBytes: 2 ** 30,
+    reservedBytes: size.bytes,
+    maxSegments: 400,
+    mediaKind: 'video',
+  };
+  const ways = [
+    () => sendFilm(boris),
+    () => start(anna, '/api/media-v2/start', { ...film(vera), ...streamed }),
+    () => start(anna, '/api/groups/history/files/start', { groupId, revision, id: randomHex(32), ...size }),
+  ];
+  const tryAll = async () => {
+    const statuses: number[] = [];
+    for (const way of ways) statuses.push(await way());
+    return statuses;
+  };
+
+  // A quarter of what is free beside a reserve for texts: three films, and not four.
+  disk.free = 2 ** 29 + 4 * 3.5 * size.bytes;
+  const id = randomHex(32);
+  expect(await sendFilm(vera, { id })).toBe(200);
+  expect(await tryAll()).toEqual([200, 200, LATER]);
+  await kept.end(() => {});
+  await kept.start(...people);
+  expect(await tryAll()).toEqual([LATER, LATER, LATER]);
+  // Everybody else has their part, and whoever has none left still writes.
+  const ofBoris = { ...film(boris), recipient: anna.key, ...size };
+  expect(await start(boris, '/api/files/start', ofBoris)).toBe(200);
+  expect((await sendMessage(anna, boris, epochs.get(boris))).answer.status).toBe(200);
+  expect((await sendToGroup(anna, groupId, 'Hello')).answer.status).toBe(200);
+  await anna.post('/api/files/revoke', { ids: [id] });
+  expect(await tryAll()).toEqual([200, LATER, LATER]);
+  // What goes with a contact counts no longer either.
+  await anna.post('/api/contacts/remove', { peer: boris.key, id: randomHex(32) });
+  await changeGroup(anna, groupId, 'delete');
+  const begin = () => start(anna, '/api/media-v2/start', { ...film(vera), ...streamed });
+  await expect.poll(begin, { timeout: 15_000 }).toBe(200);
 });

@@ -9,6 +9,7 @@ import { areas } from './areas';
 import { createBodyRoom } from './ground/body-room';
 import { clearingTables, createClearingUp } from './ground/clearing';
 import { createSql, openDatabase, openTables } from './ground/database';
+import { countHoldings } from './ground/disk-room';
 import { createEventStream } from './ground/event-stream';
 import { gmail, type Mail } from './ground/mail';
 import { mapTile } from './ground/map-tiles';
@@ -123,6 +124,10 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const database = openDatabase(folder, settings.folder !== undefined);
   openTables(database, [clearingTables, ...areas.map(area => area.tables ?? '')].join('\n'), tableSteps);
+  countHoldings(
+    database,
+    areas.flatMap(area => area.holdings ?? []),
+  );
   const sql = createSql(database);
   const events = createEventStream(now);
   const tries = createTries(now);

@@ -27,6 +27,8 @@ const readDevice = (value: unknown) => (value === undefined ? undefined : readId
 export const envelopes: Area = {
   tables: inboxTables,
   expiring: ['envelopes'],
+  // Of secure rooms, too.
+  holdings: [{ table: 'waiting_sums', owner: sum => `${sum}.sender`, bytes: sum => `${sum}.bytes` }],
   open: server => ({
     routes: {
       'POST /api/envelope': forPeople(({ body }, caller) => {

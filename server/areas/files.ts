@@ -4,7 +4,6 @@ import {
   ORDINARY_VIDEO_MAX_BYTES,
   partCount,
 } from '@/core/formats/attachment-limits';
-import { requireDiskRoom } from '../ground/disk-room';
 import { invalid, readBox, readId, readInteger, readKey, readList } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
@@ -18,6 +17,7 @@ import {
   type PartBytes,
 } from '../records/file-part-frames';
 import {
+  fullParts,
   goneFile,
   keepParts,
   missingFile,
@@ -70,6 +70,13 @@ export const files: Area = {
     CREATE INDEX IF NOT EXISTS files_between ON files (recipient, sender);
     CREATE INDEX IF NOT EXISTS files_by_expiry ON files (expires);${partTable('file_parts', 'files')}`,
   expiring: ['files'],
+  holdings: [
+    {
+      table: 'files',
+      owner: file => `${file}.sender`,
+      bytes: file => `iif(${file}.state = 'open', ${fullParts(file)} + length(${file}.ciphertext), 0)`,
+    },
+  ],
   open(server) {
     const { sql } = server;
 
@@ -171,7 +178,6 @@ function startFile(server: Server, sender: string, { body }: Request): unknown {
     sql('UPDATE files SET expires = ? WHERE file = ?').run(server.now() + FILE_MS, file.file);
   }
   if (!file && envelope !== 'taken') {
-    requireDiskRoom(server, header.ciphertext.length);
     requireContentRoom(server, ROOM, sender, recipient, parts * FILE_PART_BYTES + header.ciphertext.length);
     sql(
       `INSERT INTO files (sender, recipient, id, state, bytes, parts, expires, header_digest, nonce, ciphertext)

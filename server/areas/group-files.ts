@@ -1,5 +1,7 @@
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
+import { requireDiskShare } from '../ground/disk-room';
 import { readId, readKey } from '../ground/fields';
+import { tooMuchWaiting } from '../ground/refusal';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
 import {
   BATCH_OFFERS,
@@ -10,6 +12,7 @@ import {
   type PartBytes,
 } from '../records/file-part-frames';
 import {
+  fullParts,
   goneFile,
   keepParts,
   missingFile,
@@ -23,7 +26,7 @@ import {
 import { findGroupFile, type GroupFile, groupFileTables, readFileSize } from '../records/group-files';
 import { findMessage, findReadableRow, isAuthorThere } from '../records/group-messages';
 import { type Member, requireMember, requireSeen } from '../records/groups';
-import { idTaken, tooMuchWaiting } from '../records/inbox';
+import { idTaken } from '../records/inbox';
 
 /** What one sender may have in all groups together; every part counts as a full one. */
 const MOST_PARTS = (4 * 2 ** 30) / FILE_PART_BYTES;
@@ -36,6 +39,7 @@ const TABLE = 'group_file_parts';
 export const groupFiles: Area = {
   tables: groupFileTables,
   expiring: ['group_files'],
+  holdings: [{ table: 'group_files', owner: file => `${file}.sender`, bytes: fullParts }],
   open(server) {
     const dropFile = (which: string, value: string) =>
       server.sql(`DELETE FROM group_files WHERE ${which} LIMIT 1`).run(value).changes > 0;
@@ -118,6 +122,7 @@ function startFile(server: Server, author: Member, body: Request['body']): Group
     if (!message) sql('UPDATE group_files SET expires = ? WHERE file = ?').run(expires, held.file);
     return held;
   }
+  requireDiskShare(server, person, size.parts * FILE_PART_BYTES);
   const waiting = sql<{ parts: number }>('SELECT total(parts) AS parts FROM group_files WHERE sender = ?').get(person)!;
   if (waiting.parts + size.parts > MOST_PARTS) throw tooMuchWaiting();
   sql('INSERT INTO group_files (group_id, sender, id, bytes, parts, expires) VALUES (?, ?, ?, ?, ?, ?)').run(

@@ -53,6 +53,7 @@ const HIGHEST_SEQ = Number.MAX_SAFE_INTEGER;
 export const groupHistory: Area = {
   tables: groupMessageTables,
   expiring: ['group_messages'],
+  holdings: [{ table: 'group_bytes', owner: sum => `${sum}.sender`, bytes: sum => `${sum}.bytes` }],
   open(server) {
     const { sql } = server;
     let nextLook = 0;

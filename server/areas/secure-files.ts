@@ -1,11 +1,13 @@
 import type { UnknownRecord } from '@/basics/record-checks';
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
+import { requireDiskShare } from '../ground/disk-room';
 import { readId, readKey, readQueryInteger, readRecord } from '../ground/fields';
-import { Refusal } from '../ground/refusal';
+import { Refusal, tooMuchWaiting } from '../ground/refusal';
 import { type Area, forPeople, OK, type Request, type Route, type Server } from '../ground/server';
 import { FILE_PARTS_OFFER, FILE_PARTS_TYPE, LONGEST_BATCH, type PartBytes } from '../records/file-part-frames';
 import {
   frameReply,
+  fullParts,
   goneFile,
   keepParts,
   loadPart,
@@ -18,9 +20,9 @@ import {
   storedParts,
 } from '../records/file-parts';
 import { readFileSize } from '../records/group-files';
-import { idTaken, RETENTION_MS, tooMuchWaiting } from '../records/inbox';
+import { idTaken, RETENTION_MS } from '../records/inbox';
 import type { Person } from '../records/people';
-import { DEVICES_OF_OWNER, requireDevice } from '../records/secure-devices';
+import { DEVICES_OF_OWNER, findDevice, ownerOfDevice, requireDevice } from '../records/secure-devices';
 import { requireAddressed, requireStay } from '../records/secure-rooms';
 import { SECURE_PREFIX } from './secure-devices';
 
@@ -53,6 +55,7 @@ export const secureFiles: Area = {
     CREATE INDEX IF NOT EXISTS secure_files_by_expiry ON secure_files (expires);
     ${partTable(TABLE, 'secure_files')}`,
   expiring: ['secure_files'],
+  holdings: [{ table: 'secure_files', owner: ownerOfDevice, bytes: fullParts }],
   open: server => ({ routes: server.settings.hasSecureRelay ? fileRoutes(server) : {} }),
 };
 
@@ -121,6 +124,7 @@ function startFile(server: Server, room: string, device: string, id: string, bod
   if (held && held.bytes !== bytes) throw idTaken();
   if (held) return held;
   const { lastSeq } = requireAddressed(server, room, device, body);
+  requireDiskShare(server, findDevice(server, device)!.person, parts * FILE_PART_BYTES);
   const waiting = sql<{ parts: number }>(
     `SELECT total(parts) AS parts FROM secure_files WHERE device IN (${DEVICES_OF_OWNER})`,
   ).get(device)!;

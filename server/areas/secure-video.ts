@@ -1,9 +1,11 @@
 import type { UnknownRecord } from '@/basics/record-checks';
+import { requireDiskShare } from '../ground/disk-room';
 import { readId, readKey } from '../ground/fields';
+import { tooMuchWaiting } from '../ground/refusal';
 import { type Area, type AreaWork, forPeople, type Request, type Server } from '../ground/server';
-import { idTaken, RETENTION_MS, tooMuchWaiting } from '../records/inbox';
+import { idTaken, RETENTION_MS } from '../records/inbox';
 import type { Person } from '../records/people';
-import { DEVICES_OF_OWNER, requireDevice } from '../records/secure-devices';
+import { DEVICES_OF_OWNER, ownerOfDevice, requireDevice } from '../records/secure-devices';
 import { requireAddressed, requireStay } from '../records/secure-rooms';
 import {
   downloadReply,
@@ -13,6 +15,7 @@ import {
   goneVideo,
   hasSize,
   readVideoSize,
+  reservedBytes,
   segmentsReply,
   TAKES_SEGMENTS,
   takeSegments,
@@ -61,6 +64,7 @@ export const secureVideo: Area = {
     ) STRICT, WITHOUT ROWID;
     ${segmentTable(TABLES.segments, TABLES.videos)}`,
   expiring: ['secure_videos'],
+  holdings: [{ table: TABLES.videos, owner: ownerOfDevice, bytes: reservedBytes }],
   open: server => (server.settings.hasSecureRelay ? openVideos(server) : { routes: {} }),
 };
 
@@ -116,6 +120,7 @@ function openVideos(server: Server): AreaWork {
     }
     if (!mayBegin) throw goneVideo(404);
     const { lastSeq } = requireAddressed(server, room, device, body);
+    requireDiskShare(server, caller.key, size.reservedBytes);
     const waiting = sql<{ bytes: number }>(
       `SELECT total(reserved_bytes) AS bytes FROM secure_videos
        WHERE device IN (${DEVICES_OF_OWNER}) AND state IN ('open', 'final')`,

@@ -1,7 +1,7 @@
 import { FILE_PART_BYTES, ORDINARY_FILE_MAX_BYTES, partCount } from '@/core/formats/attachment-limits';
 import { MAX_STORIES, STATUS_STORY_DURATION_MS } from '@/core/formats/status-limits';
 import { isReaction } from '@/model/messages/reactions';
-import { requireDiskRoom } from '../ground/disk-room';
+import { requireDiskShare } from '../ground/disk-room';
 import {
   invalid,
   readBox,
@@ -17,7 +17,7 @@ import {
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople, OK, type Request, type Route, type Server } from '../ground/server';
-import { keepParts, loadPart, type PartTable, partTable, storedParts } from '../records/file-parts';
+import { fullParts, keepParts, loadPart, type PartTable, partTable, storedParts } from '../records/file-parts';
 import { idTaken } from '../records/inbox';
 import { isPaired } from '../records/pairs';
 import type { Person } from '../records/people';
@@ -103,6 +103,7 @@ export const stories: Area = {
       PRIMARY KEY (file, viewer)
     ) STRICT, WITHOUT ROWID;${partTable(PARTS, 'stories')}`,
   expiring: ['stories'],
+  holdings: [{ table: 'stories', owner: row => `${row}.owner`, bytes: fullParts }],
   open(server) {
     const { sql, now } = server;
 
@@ -255,7 +256,7 @@ function startStory(
     sql('DELETE FROM stories WHERE file = ?').run(held.file);
   }
   requireRoom(server, owner);
-  requireDiskRoom(server);
+  requireDiskShare(server, owner, body.parts * FILE_PART_BYTES);
   // Of uploads that were given up, the oldest go first.
   sql(
     `DELETE FROM stories WHERE file IN (

@@ -15,6 +15,7 @@ import {
   isThere,
   readVideoSize,
   requireProtocol,
+  reservedBytes,
   segmentsReply,
   TAKES_SEGMENTS,
   takeSegments,
@@ -61,6 +62,7 @@ export const streamedVideo: Area = {
     CREATE INDEX IF NOT EXISTS videos_by_expiry ON videos (expires);
     ${segmentTable(TABLES.segments, TABLES.videos)}`,
   expiring: ['videos'],
+  holdings: [{ table: TABLES.videos, owner: video => `${video}.sender`, bytes: reservedBytes }],
   open(server) {
     const { sql } = server;
 

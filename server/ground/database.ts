@@ -20,6 +20,7 @@ export function openDatabase(folder: string, lasts = true): Database.Database {
   database.pragma('journal_mode = WAL');
   database.pragma(`synchronous = ${lasts ? 'FULL' : 'OFF'}`);
   database.pragma('foreign_keys = ON');
+  database.pragma('temp_store = MEMORY');
   database.pragma('journal_size_limit = 67108864');
   return database;
 }

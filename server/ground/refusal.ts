@@ -16,4 +16,6 @@ export class Refusal extends Error {
 
 export const INVALID_REQUEST = 'Неверный запрос.';
 export const TOO_MANY = 'Слишком много попыток. Попробуйте позже.';
+export const tooMuchWaiting = () =>
+  new Refusal(429, 'Слишком много сообщений и файлов ждут доставки. Попробуйте позже.');
 export const FAILED = 'Сервер не смог выполнить запрос. Попробуйте ещё раз.';

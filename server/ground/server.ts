@@ -4,6 +4,7 @@ import type { Instances } from '../records/instances';
 import type { Person } from '../records/people';
 import type { Clearing, ClearingUp } from './clearing';
 import type { Sql } from './database';
+import type { Holding } from './disk-room';
 import type { EventTopic } from './event-stream';
 import type { Mail } from './mail';
 import { Refusal } from './refusal';
@@ -82,6 +83,7 @@ export type Area = {
   readonly tables?: string;
   /** Tables with a column `expires` whose rows go when their time has come. */
   readonly expiring?: readonly string[];
+  readonly holdings?: readonly Holding[];
   open(server: Server): AreaWork;
 };
 

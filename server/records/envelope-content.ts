@@ -1,7 +1,8 @@
 import type { Clearing } from '../ground/clearing';
+import { requireDiskShare } from '../ground/disk-room';
+import { tooMuchWaiting } from '../ground/refusal';
 import type { Aftermath, Server } from '../ground/server';
-import { tooMuchWaiting } from './inbox';
-import { findRoom } from './sender-room';
+import { findRoom, type Held } from './sender-room';
 
 /** What one sender may have here for one person, of files and of videos each. */
 const MOST_BYTES = 4 * 2 ** 30;
@@ -21,16 +22,16 @@ export function requireContentRoom(
 ): void {
   const { sql } = server;
   const ofAll = `${table} WHERE sender = @sender AND state IN ('open', 'final')`;
-  const held = { all: ofAll, one: `${ofAll} AND recipient = @recipient` };
+  const rows = { all: ofAll, one: `${ofAll} AND recipient = @recipient` };
   const counted = `max(${size}, ${LEAST_BYTES})`;
-  const hasRoom = findRoom(Math.max(bytes, LEAST_BYTES), {
+  const held: Held = {
     most: MOST_BYTES,
     count: extent =>
-      sql<{ bytes: number }>(`SELECT total(${counted}) AS bytes FROM ${held[extent]}`).get({ sender, recipient })!
+      sql<{ bytes: number }>(`SELECT total(${counted}) AS bytes FROM ${rows[extent]}`).get({ sender, recipient })!
         .bytes,
     *dropLate(extent) {
       const late = sql<{ recipient: string; id: string; bytes: number }>(
-        `SELECT recipient, id, ${counted} AS bytes FROM ${held[extent]} AND EXISTS (
+        `SELECT recipient, id, ${counted} AS bytes FROM ${rows[extent]} AND EXISTS (
            SELECT 1 FROM envelopes JOIN late_envelopes USING (seq)
            WHERE recipient = ${table}.recipient AND envelopes.sender = ${table}.sender AND envelopes.id = ${table}.id)
          ORDER BY rowid`,
@@ -40,8 +41,10 @@ export function requireContentRoom(
         yield oldest.bytes;
       }
     },
-  });
-  if (!hasRoom) throw tooMuchWaiting();
+  };
+  const counts = Math.max(bytes, LEAST_BYTES);
+  requireDiskShare(server, sender, counts, held.dropLate('all'));
+  if (!findRoom(counts, held)) throw tooMuchWaiting();
 }
 
 /** Lets what belongs to an envelope end with it. */

@@ -21,6 +21,9 @@ export type PartBytes = BoxBytes & {
   readonly part: number;
 };
 
+export const lengthOf = (parts: readonly PartBytes[]): number =>
+  parts.reduce((sum, { ciphertext }) => sum + ciphertext.length, 0);
+
 const HEADER = 24;
 const RECORD_HEADER = 32;
 

@@ -12,7 +12,14 @@ import {
 } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { Reply, type Request, type Server } from '../ground/server';
-import { FILE_PARTS_TYPE, LONGEST_PART, type PartBytes, readPartFrame, writePartFrame } from './file-part-frames';
+import {
+  FILE_PARTS_TYPE,
+  LONGEST_PART,
+  lengthOf,
+  type PartBytes,
+  readPartFrame,
+  writePartFrame,
+} from './file-part-frames';
 
 /** Where sealed parts lie: those of personal chats, of groups, of secure rooms, and of statuses. */
 export type PartTable = 'file_parts' | 'group_file_parts' | 'secure_file_parts' | 'story_parts';
@@ -33,6 +40,9 @@ export const partTable = (table: PartTable, files: string) => `
     ciphertext BLOB NOT NULL,
     PRIMARY KEY (file, part)
   ) STRICT;`;
+
+/** SQL for what a file may take: every part counts as a full one. */
+export const fullParts = (file: string) => `${file}.parts * ${FILE_PART_BYTES}`;
 
 /** An upload of several parts, as bytes or as JSON. */
 export function readPartBatch({ body, bytes }: Request, mostParts: number): { id: string; parts: PartBytes[] } {
@@ -61,7 +71,7 @@ function longestPart({ bytes }: PartedFile, part: number): number {
 
 /** A part that is there already stays: devices seal each part once, so a repeat brings nothing new. */
 export function keepParts(server: Server, table: PartTable, file: number, parts: readonly PartBytes[]): void {
-  requireDiskRoom(server);
+  requireDiskRoom(server, lengthOf(parts));
   const keep = server.sql(`INSERT OR IGNORE INTO ${table} VALUES (?, ?, ?, ?)`);
   for (const { part, nonce, ciphertext } of parts) keep.run(file, part, nonce, ciphertext);
 }

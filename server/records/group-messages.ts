@@ -1,12 +1,12 @@
 import { randomInt } from 'node:crypto';
 import { clearAway } from '../ground/clearing';
-import { requireDiskRoom } from '../ground/disk-room';
+import { requireDiskShare, shareOfDisk } from '../ground/disk-room';
 import type { BoxBytes } from '../ground/fields';
-import { Refusal } from '../ground/refusal';
+import { Refusal, tooMuchWaiting } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import type { Server } from '../ground/server';
 import type { Member } from './groups';
-import { idTaken, LEAST_BYTES, RETENTION_MS, tooMuchWaiting } from './inbox';
+import { idTaken, LEAST_BYTES, RETENTION_MS } from './inbox';
 import { MOST_ITEMS, shareReply } from './inbox-reply';
 
 /** What one sender may have in all groups together, capsules included. */
@@ -113,11 +113,11 @@ function contentDigest(epoch: string, { kind, payload, capsules }: GroupPost): s
 export function postToGroup(server: Server, author: Member, readers: readonly Member[], post: GroupPost): void {
   const { sql } = server;
   const now = server.now();
-  requireDiskRoom(server);
+  requireDiskShare(server, author.person, post.payload.ciphertext.length);
   const bytes = post.capsules.reduce((sum, { ciphertext }) => sum + ciphertext.length, post.payload.ciphertext.length);
   const size = Math.max(bytes, LEAST_BYTES);
   const held = sql<{ bytes: number }>('SELECT bytes FROM group_bytes WHERE sender = ?').get(author.person);
-  if ((held?.bytes ?? 0) + size > MOST_BYTES) throw tooMuchWaiting();
+  if ((held?.bytes ?? 0) + size > Math.min(MOST_BYTES, shareOfDisk(server))) throw tooMuchWaiting();
   const { lastInsertRowid: message } = sql(
     `INSERT INTO group_messages
        (group_id, sender, id, author, revision, kind, created_at, expires, digest, size, nonce, ciphertext)

@@ -1,7 +1,7 @@
 import { clearAway, deleteSome } from '../ground/clearing';
-import { requireDiskRoom } from '../ground/disk-room';
+import { requireDiskShare, shareOfDisk } from '../ground/disk-room';
 import type { BoxBytes } from '../ground/fields';
-import { Refusal } from '../ground/refusal';
+import { Refusal, tooMuchWaiting } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import type { Server } from '../ground/server';
 import {
@@ -13,7 +13,7 @@ import {
   stopWaiting,
 } from './late-envelopes';
 import { isPaired } from './pairs';
-import { findRoom } from './sender-room';
+import { findRoom, type Held } from './sender-room';
 
 const DAY_MS = 86_400_000;
 export const RETENTION_MS = 30 * DAY_MS;
@@ -123,7 +123,6 @@ export function postEnvelope(server: Server, { recipient, sender, id, kind, box,
 
 /** Refuses what the server has no more room for until the person, or the room, has received what the sender sent before. */
 export function requireWaitingRoom(server: Server, sender: string, place: string, bytes: number): void {
-  requireDiskRoom(server, bytes);
   const { sql } = server;
   const ofAll = 'waiting_sums WHERE sender = @sender';
   const sums = { all: ofAll, one: `${ofAll} AND place = @place` };
@@ -131,8 +130,8 @@ export function requireWaitingRoom(server: Server, sender: string, place: string
     `SELECT id, ${countedBytes('length(ciphertext)')} AS bytes FROM envelopes
      WHERE recipient = ? AND sender = ? AND ${IS_LATE} ORDER BY seq LIMIT 1`,
   );
-  const hasRoom = findRoom(Math.max(bytes, LEAST_BYTES), {
-    most: MOST_WAITING_BYTES,
+  const held: Held = {
+    most: Math.min(MOST_WAITING_BYTES, shareOfDisk(server)),
     count: extent =>
       sql<{ bytes: number }>(`SELECT total(bytes) AS bytes FROM ${sums[extent]}`).get({ sender, place })!.bytes,
     *dropLate(extent) {
@@ -144,15 +143,14 @@ export function requireWaitingRoom(server: Server, sender: string, place: string
         }
       }
     },
-  });
-  if (!hasRoom) throw tooMuchWaiting();
+  };
+  requireDiskShare(server, sender, bytes, held.dropLate('all'));
+  if (!findRoom(Math.max(bytes, LEAST_BYTES), held)) throw tooMuchWaiting();
 }
 
 /** Clients tell it by `isTaken` from the other conflicts: what they have sent is here in another form. */
 export const idTaken = () =>
   new Refusal(409, 'Под этим номером уже отправлено другое сообщение.', { details: { isTaken: true } });
-export const tooMuchWaiting = () =>
-  new Refusal(429, 'Слишком много сообщений и файлов ждут доставки. Попробуйте позже.');
 
 function waitingSignals({ sql, now }: Server, recipient: string, sender: string): number {
   return sql<{ count: number }>(

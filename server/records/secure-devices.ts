@@ -40,6 +40,9 @@ export const secureDeviceTables = `
 export const DEVICES_OF_OWNER =
   'SELECT device FROM secure_devices WHERE person = (SELECT person FROM secure_devices WHERE device = ?)';
 
+/** SQL for whose the device of a row is. */
+export const ownerOfDevice = (row: string) => `(SELECT person FROM secure_devices WHERE device = ${row}.device)`;
+
 const MOST_DEVICES = 10;
 /** Within a day. */
 const MOST_NEW_DEVICES = 50;

@@ -2,7 +2,7 @@
 type Extent = 'one' | 'all';
 
 /** What one sender has on the server. */
-type Held = {
+export type Held = {
   /** Bytes that they may have for one recipient. */
   readonly most: number;
   count(extent: Extent): number;

@@ -43,6 +43,9 @@ export const VIDEO_COLUMNS = `
   final_ciphertext BLOB,
   expires INTEGER NOT NULL`;
 
+/** SQL for what a video may take. */
+export const reservedBytes = (video: string) => `iif(${video}.state IN ('open', 'final'), ${video}.reserved_bytes, 0)`;
+
 /** For the route that takes segments. */
 export const TAKES_SEGMENTS: Pick<Route, 'binary'> = {
   binary: new Map([[SEGMENTS_TYPE, SEGMENTS_OFFER.maxBodyBytes]]),

@@ -2,7 +2,7 @@ import { requireDiskRoom } from '../ground/disk-room';
 import { invalid } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import type { Server } from '../ground/server';
-import { type PartBytes, readPartFrame, writePartFrame } from './file-part-frames';
+import { lengthOf, type PartBytes, readPartFrame, writePartFrame } from './file-part-frames';
 
 export const SEGMENTS_TYPE = 'application/vnd.rivu.media-v2-segments-v1';
 export const DOWNLOAD_TYPE = 'application/vnd.rivu.media-v2-download-v1';
@@ -84,7 +84,7 @@ export function keepSegments(
   const uploaded = parts.map(({ part }) => part);
   if (new Set(uploaded).size < parts.length || uploaded.some(segment => segment >= video.max_segments)) throw invalid();
   if (video.state === 'open') {
-    requireDiskRoom(server);
+    requireDiskRoom(server, lengthOf(parts));
     const store = server.sql(`INSERT OR IGNORE INTO ${table} VALUES (?, ?, ?, ?)`);
     for (const { part, nonce, ciphertext } of parts) store.run(video.video, part, nonce, ciphertext);
   }
