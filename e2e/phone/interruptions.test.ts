@@ -41,7 +41,7 @@ phoneTest('the words of what was half done are there after the system has ended 
   const endBehindAnother = async () => {
     await anna.do('leave');
     // No system ends an app that has just gone out of sight.
-    await wait(4000);
+    await anna.do('untilIdle');
     await anna.kill();
     await anna.start();
   };

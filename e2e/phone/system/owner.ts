@@ -24,6 +24,7 @@ type Phone = {
 };
 
 const A_MOMENT_MS = 80;
+const A_WHILE_MS = 1000;
 
 /** What somebody does with their phone, and what the phone does by itself. A test calls it from outside. */
 export function ownerActions({
@@ -80,6 +81,14 @@ export function ownerActions({
       else instance.emit('hardwareBackPress');
     },
     leave: () => around.show(false),
+    /** Until the app has had next to nothing to do for a while, however slow the machine is. */
+    async untilIdle() {
+      for (let isBusy = true; isBusy; ) {
+        const before = performance.eventLoopUtilization();
+        await wait(A_WHILE_MS);
+        isBusy = performance.eventLoopUtilization(before).utilization > 0.1;
+      }
+    },
     comeBack() {
       showApp();
       around.show(true);
