@@ -33,8 +33,10 @@ export type AccountRecord = {
   recoveryKey?: string;
   /** The person has let the server keep the recovery key. */
   isKeyShared?: boolean;
+  /** Of the server's copy, as `AccountVault` has them. */
+  uploadIds?: string[];
   /** An upload that the server may or may not have taken. */
-  pending?: { vault: SealedVault; digest: string; revision: number };
+  pending?: { vault: SealedVault; digest: string; revision: number; uploadIds?: string[] };
   /** What the server's copy brought and this device has yet to join with what it holds. */
   arrived?: { contacts: Contact[]; settings: AccountSettings; photo?: OwnPhotoMark };
 };

@@ -1,4 +1,4 @@
-import { isIntegerWithin, type UnknownRecord } from '@/basics/record-checks';
+import { isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { wrongReply } from '@/basics/wrong-reply';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
@@ -34,6 +34,7 @@ export async function openCopy(
     updated: isIntegerWithin(reply.updated, 0) ? reply.updated : 0,
     digest: await digestOf(vault),
     ...(vault.recoveryKey !== undefined && { recoveryKey: normalizeRecoveryKey(vault.recoveryKey) }),
+    ...(vault.uploadIds && { uploadIds: vault.uploadIds }),
     arrived: { contacts: vault.contacts, settings: vault.settings, ...(vault.photo && { photo: vault.photo }) },
   };
   return { vault, record };
@@ -48,7 +49,9 @@ export async function joinArrivedCopy(): Promise<void> {
   if (!account?.arrived) return;
   const identity = await getIdentity();
   const { arrived, ...record } = account;
-  const copies = await readCommonCopies(identity);
+  const { lists, upload } = await readCommonCopies(identity);
+  // The server has taken it after all: what it lacks by now was taken away since.
+  const copies = upload !== undefined && account.uploadIds?.includes(upload) ? lists.slice(-1) : lists;
   await loadPairStates(identity.publicKey);
   const isMetAnew = ({ publicKey, pairEpoch }: Contact) => {
     const state = pairState(identity.publicKey, publicKey);
@@ -73,23 +76,30 @@ export async function joinArrivedCopy(): Promise<void> {
   if (arrived.photo) await joinPhotoMark(arrived.photo, identity);
   await keyValueStore.removeItem(key);
 
-  await storeCommonCopies([arrived.contacts], identity);
+  await storeCommonCopies({ lists: [arrived.contacts] }, identity);
   await storeAccount(record, identity);
 }
 
 /**
  * The contact lists that this device and the server had in common, the oldest first. The last one may be an upload whose
- * answer was lost. They outlive a sign-out: by them the next sign-in tells what is new on either side.
+ * answer was lost, and `upload` its id. They outlive a sign-out: by them the next sign-in tells what is new on either side.
  */
-export async function readCommonCopies({ publicKey, ...identity }: Identity): Promise<Contact[][]> {
-  const stored = await keyValueStore.getItem(copiesKey(publicKey));
-  const copies = stored === null ? [] : decryptLocal(stored, { publicKey, ...identity });
-  return Array.isArray(copies) ? copies.map(checkContacts) : [];
+export type CommonCopies = { lists: readonly (readonly Contact[])[]; upload?: string | undefined };
+
+export async function readCommonCopies(identity: Identity): Promise<CommonCopies> {
+  const stored = await keyValueStore.getItem(copiesKey(identity.publicKey));
+  const copies = stored === null ? [] : decryptLocal(stored, identity);
+  // Earlier versions stored the lists alone.
+  const { lists, upload } = isRecord(copies) ? copies : { lists: copies };
+  return {
+    lists: Array.isArray(lists) ? lists.map(checkContacts) : [],
+    upload: typeof upload === 'string' ? upload : undefined,
+  };
 }
 
-export async function storeCommonCopies(copies: readonly (readonly Contact[])[], identity: Identity): Promise<void> {
-  const bare = copies.map(contacts => contacts.map(({ profilePhoto: _, ...contact }) => contact));
-  await keyValueStore.setItem(copiesKey(identity.publicKey), encryptLocal(bare, identity, random));
+export async function storeCommonCopies({ lists, upload }: CommonCopies, identity: Identity): Promise<void> {
+  const bare = lists.map(contacts => contacts.map(({ profilePhoto: _, ...contact }) => contact));
+  await keyValueStore.setItem(copiesKey(identity.publicKey), encryptLocal({ lists: bare, upload }, identity, random));
 }
 
 const copiesKey = (publicKey: string) => `roda.account-copies.v1:${publicKey}`;

@@ -5,6 +5,7 @@ import { applyLanguage } from '@/core/i18n/language';
 import { accountChanged } from '@/model/contacts/account-changes';
 import { changeContact, listContacts, saveContact, saveSharedContact } from '@/model/contacts/contact-list';
 import { promoteContact } from '@/model/contacts/contact-order';
+import { removeContact } from '@/model/contacts/contact-removal';
 import { loadSettings, saveSettings } from '@/model/contacts/own-profile/settings';
 import { applyContactProfile } from '@/model/contacts/published-profile';
 import { ServerRequestError } from '@/net/api/client/request-errors';
@@ -86,6 +87,27 @@ test('what is typed last stays, also when the other phone has a clock that runs 
   await takePhone(second);
   await hearOtherDevices();
   expect(await listContacts()).toMatchObject([{ note: 'late' }]);
+});
+
+test('somebody removed on one phone stays so when the answer to the upload that had added them never reached the other', async () => {
+  const { login } = await register(server);
+  await saveContact(person('b'));
+  server.fate = () => 'unanswered';
+  await expect(syncAccount()).rejects.toThrow('Нет ответа сервера.');
+  server.fate = () => 'answered';
+
+  const first = await takePhone();
+  await signIn(login, PASSWORD);
+  await removeContact(person('b').publicKey);
+  await saveContact(person('c'));
+  await syncAccount();
+
+  // It may hear of that in either way.
+  for (const hear of [syncAccount, () => signIn(login, PASSWORD)]) {
+    await takePhone(first);
+    await hear();
+    expect(await listContacts()).toMatchObject([{ name: 'c' }]);
+  }
 });
 
 test('a server that has lost its newest data takes nobody from the list', async () => {

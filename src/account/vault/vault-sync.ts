@@ -1,18 +1,21 @@
 import { isIntegerWithin } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { wrongReply } from '@/basics/wrong-reply';
+import { hex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
-import { getIdentity } from '@/core/crypto/profile/native-profile';
+import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { accountChanged } from '@/model/contacts/account-changes';
-import type { Contact } from '@/model/contacts/contact-record';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
 import { isSignedOut } from '@/net/api/access/session';
 import { request } from '../service/request';
 import { type AccountRecord, readAccount, readDeviceToken, storeAccount } from './account-record';
-import { joinArrivedCopy, openCopy, readCommonCopies, storeCommonCopies } from './arrived-copy';
+import { type CommonCopies, joinArrivedCopy, openCopy, readCommonCopies, storeCommonCopies } from './arrived-copy';
 import { digestOf, seal, snapshot } from './vault';
 
 const uploads = createSerialQueue();
+
+/** Of which a copy tells. Beyond them a phone no longer learns whether an upload without an answer was taken. */
+const MOST_UPLOADS = 30;
 
 /**
  * Brings the server's copy of the profile up to date, and gives the time of that copy. An upload is stored before it is
@@ -44,16 +47,16 @@ export async function hearOtherDevices(signal?: AbortSignal): Promise<void> {
   });
 }
 
-/** Makes the server's copy the account that the device knows. `copies` are the contact lists that the two had in common. */
+/** Makes the server's copy the account that the device knows. */
 async function takeCopy(
   newer: AccountRecord,
   record: AccountRecord,
-  copies: readonly (readonly Contact[])[],
+  copies: CommonCopies,
   identity: Identity,
 ): Promise<void> {
   // A server that has lost its newest data lacks people whom nobody has removed: what it has tells of nobody that they were.
   const isSetBack = newer.revision < record.revision;
-  await storeCommonCopies(isSetBack ? [[], ...copies] : copies, identity);
+  await storeCommonCopies(isSetBack ? { lists: [[], ...copies.lists] } : copies, identity);
   await storeAccount({ ...record, ...newer }, identity);
 }
 
@@ -89,16 +92,18 @@ async function upload(signal: AbortSignal | undefined): Promise<number | undefin
   const digest = await digestOf(vault);
   if (!record.pending && digest === record.digest) return record.updated;
 
+  const uploadIds = [...(record.uploadIds ?? []), hex(random(8))].slice(-MOST_UPLOADS);
   const pending = record.pending ?? {
-    vault: await seal(JSON.stringify(vault), record),
+    vault: await seal(JSON.stringify({ ...vault, uploadIds }), record),
     digest,
     revision: record.revision,
+    uploadIds,
   };
   const identity = await getIdentity();
   const before = await readAccount();
   if (isStopped() || !isSameSignIn(before, record)) return undefined;
   const held = await readCommonCopies(identity);
-  const copies = record.pending ? held : [held[0] ?? [], vault.contacts];
+  const copies = record.pending ? held : { lists: [held.lists[0] ?? [], vault.contacts], upload: uploadIds.at(-1) };
   // Stored again, the same upload would be sealed anew, and a backup that is being made would take that for a change.
   if (!record.pending) {
     await storeCommonCopies(copies, identity);
@@ -121,11 +126,11 @@ async function upload(signal: AbortSignal | undefined): Promise<number | undefin
   if (newer) {
     // What the server has refused, the two devices never had in common.
     const isRefused = !record.pending || revision === pending.revision + 1;
-    await takeCopy(newer.record, settled, isRefused ? copies.slice(0, 1) : copies, identity);
+    await takeCopy(newer.record, settled, isRefused ? { lists: copies.lists.slice(0, 1) } : copies, identity);
     return upload(signal);
   }
-  await storeCommonCopies(copies.slice(-1), identity);
-  await storeAccount({ ...settled, revision, updated, digest: pending.digest }, identity);
+  await storeCommonCopies({ lists: copies.lists.slice(-1) }, identity);
+  await storeAccount({ ...settled, revision, updated, digest: pending.digest, uploadIds: pending.uploadIds }, identity);
   accountChanged();
   return updated;
 }

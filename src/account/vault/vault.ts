@@ -34,6 +34,8 @@ export type AccountVault = {
   url: string;
   token: string;
   recoveryKey?: string;
+  /** Of the last uploads, this one included: by them a phone whose upload got no answer knows that the server took it. */
+  uploadIds?: string[];
 };
 
 /** What a vault is sealed with and bound to. */
@@ -99,8 +101,9 @@ export async function snapshot(settings: AccountSettings, url: string, fallbackT
   };
 }
 
-/** What each phone of a person learns by itself: with messages, invitations, and the profiles that contacts publish. */
+/** What each phone of a person learns by itself: with messages, invitations, uploads, and the profiles that contacts publish. */
 const LEARNT_ANYWAY: ReadonlySet<string> = new Set<keyof Contact | keyof AccountVault>([
+  'uploadIds',
   'invitationProgress',
   'listOrder',
   'profileName',
@@ -129,7 +132,7 @@ export function readVault(text: string, publicKey: unknown, url: string): Accoun
   const settings = parseSettings(JSON.stringify(vault.settings));
   const contacts = checkContacts(vault.contacts);
   const invitationProgress = checkInvitationProgress(vault.invitationProgress ?? []);
-  const { token, recoveryKey } = vault;
+  const { token, recoveryKey, uploadIds } = vault;
   const photo = parsePhotoMark(vault.photo);
   if (vault.v !== 1 || identity.publicKey !== publicKey || vault.url !== url || !isHex(token, 64)) {
     throw new Error(FOREIGN_VAULT);
@@ -144,6 +147,7 @@ export function readVault(text: string, publicKey: unknown, url: string): Accoun
     url,
     token,
     ...(typeof recoveryKey === 'string' && { recoveryKey }),
+    ...(Array.isArray(uploadIds) && uploadIds.every(id => isHex(id, 16)) && { uploadIds }),
   };
 }
 
