@@ -47,8 +47,11 @@ export type OpenChat = {
   /** Finds one of `messages`, however many there are. */
   messageOf(ref: MessageRef): AnyMessage | undefined;
 
-  /** Holds the place of a message that the user begins now. `id` is for one that has its id already. */
-  reserveOutgoing(lane?: SendLane, id?: string): OutgoingIntent;
+  /**
+   * Holds the place of a message that the user begins now. `id` is for one that has its id already, and `epochs` for one that was
+   * begun when a group had other people: whether those who have come may have it is asked before it leaves.
+   */
+  reserveOutgoing(lane?: SendLane, id?: string, epochs?: readonly string[]): OutgoingIntent;
   /**
    * All three call `saved` when the message is stored: from then on it leaves, whatever becomes of this run of the app. They
    * settle with the first attempt to send it.

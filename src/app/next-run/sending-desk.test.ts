@@ -1,5 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { groupOf, newPerson } from '@/chat/groups/groups.fixture';
+import { groupOf, newGroupChat, newHub, newPerson } from '@/chat/groups/groups.fixture';
+import { writtenForOthers } from '@/chat/groups/sending/waiting-messages';
 import { eventually, type FileServer, newFileServer, startChat } from '@/chat/media/file.fixture';
 import { cached, jpeg, pickedFile } from '@/chat/media/prepare/photo.fixture';
 import type { PickedFile } from '@/chat/media/prepare/picked-file';
@@ -204,19 +205,29 @@ test('on a full disk nothing is noted, and no half of a copy stays', async () =>
   desk.close();
 });
 
-test('what was picked for a group goes to nobody who has come before the next run', async () => {
-  const people = [newPerson('Anna'), newPerson('Boris'), newPerson('Clara')];
-  const chat = { summary: groupOf(people.slice(0, 2)), messages: [] } as unknown as OpenChat;
-  const { desk } = await startDesk(newFileServer());
-  const file = await pickedFile('notes.pdf', new Uint8Array(100));
-  const job = startLongJob(chat, file.uri);
-  onTestFinished(() => removeAttachmentJob(job));
-  (await desk.note(chat, [{ file, id: undefined }]))!.follow();
+test('what was picked for a group waits there for an answer when somebody has come before the next run', async () => {
+  const people = [newPerson('Anna'), newPerson('Boris'), newPerson('Clara')] as const;
+  const { chat: left, hub, server } = await newGroupChat(people[0], groupOf(people.slice(0, 2)));
+  const ask = vi.fn();
+  const startRun = () => createSendingDesk({ identity: hub.identity, dialogs: new Map() } as unknown as Messenger, ask);
+  const desk = startRun();
+  const file = { ...(await pickedFile('notes.pdf', new Uint8Array(100))), caption: 'Read this' };
+  const job = startLongJob(left, file.uri);
+  const reply = { author: people[1].publicKey, id: idOf(1), text: 'Where?' };
+  (await desk.note(left, [{ file, id: undefined }], { replyTo: reply }))!.follow();
   desk.close();
+  hub.close();
+  removeAttachmentJob(job);
 
-  const summary = groupOf(people);
-  groups.set(summary.id, { ...chat, summary });
-  const next = await startDesk(newFileServer());
-  await eventually(() => expect(next.asked).toMatchObject({ items: [{ file: { name: 'notes.pdf' } }] }));
-  next.desk.close();
+  server.groups = [groupOf(people, { revision: 2 })];
+  const nextHub = await newHub(server.client);
+  await nextHub.initialize();
+  const chat = nextHub.conversations.get(left.summary.id)!;
+  groups.set(chat.summary.id, chat);
+  const next = startRun();
+  await next.look();
+  await eventually(() => expect(writtenForOthers(chat)).toHaveLength(1));
+  expect(writtenForOthers(chat)).toMatchObject([{ attachment: { caption: 'Read this' }, replyTo: reply }]);
+  expect(ask).not.toHaveBeenCalledWith(expect.anything());
+  next.close();
 });

@@ -70,10 +70,6 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
   async function begin(sending: Sending, chat: OpenChat): Promise<void> {
     const left = sending.items.filter(item => !isThere(chat, item, sending.since!));
     if (left.length < sending.items.length) await forget(sending.items.filter(item => !left.includes(item)));
-    if (sending.audience && epochsOf(chat)?.some(epoch => !sending.audience!.includes(epoch))) {
-      // It wasn't meant for those who have come since: the user chooses anew.
-      return change(known => known.map(each => (each.id === sending.id ? { id: each.id, items: each.items } : each)));
-    }
     for (const item of left) {
       if (item.text === undefined) continue;
       await sendText(chat, item.id, item.text);
@@ -89,7 +85,7 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
         note: undefined,
         // It may begin anew, with another id.
         onGroupVideo: undefined,
-        reserve: file => chat.reserveOutgoing('media', idOf(file)),
+        reserve: file => chat.reserveOutgoing('media', idOf(file), sending.audience),
         keepsFiles: true,
       },
     );

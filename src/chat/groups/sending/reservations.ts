@@ -56,8 +56,16 @@ export const reservationsOperations = {
   },
 
   /** Holds the place of a message from the moment in which the user begins it. */
-  reserveOutgoing(this: GroupConversation, lane: SendLane = 'media', id?: string): OutgoingIntent {
-    return this.createOutgoing(lane, id === undefined ? undefined : { id });
+  reserveOutgoing(
+    this: GroupConversation,
+    lane: SendLane = 'media',
+    id?: string,
+    epochs?: readonly string[],
+  ): OutgoingIntent {
+    if (id === undefined) return this.createOutgoing(lane);
+    const { recipients, recipientEpochs } = audienceOf(this.summary, this.publicKey);
+    const meant = Object.entries(recipientEpochs).filter(([, epoch]) => epochs?.includes(epoch) ?? true);
+    return this.createOutgoing(lane, { id, recipients, recipientEpochs: Object.fromEntries(meant) });
   },
 
   /** Fails for a place that was given up, or taken in another membership or profile. */
