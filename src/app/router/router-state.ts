@@ -165,7 +165,7 @@ export function useRouter(): RouterState {
     }
     if (!access) return;
     const text = 'Приглашение откроется, когда вы здесь закончите.';
-    return arrive({ text, go: () => connect({ initialAccess: access }) });
+    return arrive({ text, shows: 'invitation', go: () => connect({ initialAccess: access }) });
   }, [launch, hasSettings, connect]);
   useBackRequest(tab !== 'contacts', returnHome);
   useBackRequest(place !== undefined, closeChat);
@@ -186,7 +186,7 @@ export function useRouter(): RouterState {
     openContact(wish);
   }, [wish, isKnown, isLocked, openContact, messenger]);
 
-  useArrivals(hasSettings && !isLocked);
+  useArrivals(hasSettings && !isLocked, place?.kind === 'connection' && place.initialAccess !== undefined);
   useNativeNotificationOpen(hasSettings, chat, openGroup);
 
   const { owner, isCalling } = useMessenger(({ hub, chatCovered }) => ({

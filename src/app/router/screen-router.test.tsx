@@ -15,6 +15,7 @@ import { pressBack } from '@/platform/back-request.memory';
 import { incomingLinks } from '@/platform/incoming-links.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { secrets } from '@/platform/secrets.memory';
+import { arriveAtChat } from '@/screens/shell/arrivals';
 import { openCacheSettings } from '@/screens/shell/cache-warnings';
 import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
 import type { HomeScreenProps, Screens } from '@/screens/shell/screen-properties';
@@ -151,6 +152,27 @@ test('a personal link leads to where people connect, and a damaged one says so',
   }
   act(() => void pressBack());
   expect(launchLink()).toBeNull();
+});
+
+test('whichever comes first, a chat takes the place of an invitation only when that is left', async () => {
+  captureInvitationLink();
+  await openApp();
+  const link = 'https://rivu.example/open.html#access=%7B%22url%22%3A%22https%3A%2F%2Fone.example%22%7D';
+  const comings = [
+    () => incomingLinks.open(link),
+    () => arriveAtChat('a', () => messenger.current().open(anna.publicKey)),
+  ];
+  for (const order of [comings, comings.toReversed()]) {
+    const work = renderHook(() => useBegunWork(true));
+    for (const come of order) act(come);
+    expect(shown()).toBe('home contacts ');
+    work.unmount();
+    await sees('connect');
+    expect(launchLink()).toContain('one');
+    act(() => void pressBack());
+    await sees('chat with a');
+    act(() => void pressBack());
+  }
 });
 
 test('a wish for a chat waits until the contact is there; a removed contact closes the chat', async () => {

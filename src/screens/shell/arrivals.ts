@@ -7,6 +7,8 @@ export type Arrival = {
   /** What people read while it waits, in Russian, and whom it names. Without a text it waits silently. */
   text?: string;
   name?: string;
+  /** What it puts into the place of the open chat or page; a window only lies over that. */
+  shows?: 'chat' | 'invitation';
   go: () => void;
 };
 
@@ -28,17 +30,23 @@ export function arrive(arrival: Arrival): () => void {
 
 /** The same for a chat, whose `name` people read meanwhile. */
 export function arriveAtChat(name: string, go: () => void): () => void {
-  return arrive({ text: 'Чат «{0}» откроется, когда вы здесь закончите.', name, go });
+  return arrive({ text: 'Чат «{0}» откроется, когда вы здесь закончите.', name, shows: 'chat', go });
 }
 
-/** For the router alone, which lets in what has arrived as long as `isOpen`, and nobody is making anything. */
-export function useArrivals(isOpen: boolean): void {
+/**
+ * For the router alone, which lets in what has arrived as long as `isOpen`, and nobody is making anything. Whoever leaves an
+ * invitation has it no more: while they are `isInvited`, chats wait, too.
+ */
+export function useArrivals(isOpen: boolean, isInvited = false): void {
   useEffect(() => {
     if (!isOpen) return;
+    let isTaken = isInvited;
     const look = () => {
-      const due = current();
-      if (!due.length || hasBegunWork()) return;
-      put([]);
+      if (hasBegunWork()) return;
+      isTaken ||= current().some(({ shows }) => shows === 'invitation');
+      const due = current().filter(({ shows }) => !isTaken || shows !== 'chat');
+      if (!due.length) return;
+      put(current().filter(arrival => !due.includes(arrival)));
       notify();
       for (const { go } of due) go();
     };
@@ -47,5 +55,5 @@ export function useArrivals(isOpen: boolean): void {
     return () => {
       for (const stop of stops) stop();
     };
-  }, [isOpen]);
+  }, [isOpen, isInvited]);
 }
