@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
 import { person } from '@/model/contacts/contacts.fixture';
+import { pressAlertButton } from '@/platform/alert-dialog.memory';
 import { openedCalendars } from '@/platform/date-picker.memory';
 import { ContactEditor } from './contact-editor';
 
@@ -31,6 +32,22 @@ test('only what was changed is stored, and only when it makes sense', async () =
   save();
   await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce());
   expect(onSave).toHaveBeenCalledExactlyOnceWith({ phone: '+7 (912) 345-67-89', birthday: '1990-03-12' });
+});
+
+test('whoever closes it over something that they have written is asked first', () => {
+  const onClose = vi.fn();
+  render(<ContactEditor contact={person('a')} onSave={vi.fn()} onClose={onClose} />);
+  const cancel = () => act(() => screen.getByRole('button', { name: 'Отмена' }).click());
+  write('Подпись контакта', 'Near');
+  cancel();
+  pressAlertButton('Отмена');
+  expect(onClose).not.toHaveBeenCalled();
+  cancel();
+  pressAlertButton('Удалить');
+  expect(onClose).toHaveBeenCalledOnce();
+  write('Подпись контакта', '');
+  cancel();
+  expect(onClose).toHaveBeenCalledTimes(2);
 });
 
 test('a photo of the user’s own can be taken away, and then the one that the contact publishes stays', () => {

@@ -16,7 +16,7 @@ import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText, SectionTextInput, SectionTypography } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
-import { useBegunWork } from '@/ui/kit/windows/begun-work';
+import { useAskingClose } from '@/ui/kit/windows/ask-to-discard';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -49,7 +49,8 @@ export function ContactEditor({ contact, onSave, onClose }: ContactEditorProps) 
   const photo = chosenPhoto === undefined ? contact.photo : chosenPhoto || contact.profilePhoto;
 
   const edited = { name: name.trim(), phone: phone.trim(), birthday, note: note.trim(), favorite };
-  useBegunWork(chosenPhoto !== undefined || Object.keys(changesOf(opened, edited)).length > 0);
+  const isChanged = chosenPhoto !== undefined || Object.keys(changesOf(opened, edited)).length > 0;
+  const askAndClose = useAskingClose(isChanged, onClose);
   const save = () =>
     void run(async () => {
       if (!validContactPhone(edited.phone)) throw new Error('Проверьте телефон: используйте цифры, +, скобки и дефис.');
@@ -61,7 +62,7 @@ export function ContactEditor({ contact, onSave, onClose }: ContactEditorProps) 
     }, setError);
   const viewport = useComposerViewport();
   const close = () => {
-    if (!isBusy) onClose();
+    if (!isBusy) askAndClose();
   };
   return (
     <SequencedModal
@@ -162,7 +163,7 @@ export function ContactEditor({ contact, onSave, onClose }: ContactEditorProps) 
               <Button disabled={isBusy || isPicking || !name.trim()} onPress={save}>
                 {t(isBusy ? 'Сохраняем…' : 'Сохранить контакт')}
               </Button>
-              <Button secondary disabled={isBusy} onPress={onClose}>
+              <Button secondary disabled={isBusy} onPress={close}>
                 {t('Отмена')}
               </Button>
             </ServiceScrollView>

@@ -10,7 +10,7 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useBegunWork } from '@/ui/kit/windows/begun-work';
+import { useAskingClose } from '@/ui/kit/windows/ask-to-discard';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { GroupDescriptionInput, GroupTitleInput } from '../profile-inputs';
 import { GroupContactPicker } from '../window/contact-picker';
@@ -29,7 +29,7 @@ export function CreateGroup({ onCreated, onClose }: CreateGroupProps) {
   const [error, say] = useNotice();
   const { isBusy, run } = useTask();
   const name = title.trim();
-  useBegunWork(name !== '' || description !== '' || members.length > 0);
+  const close = useAskingClose(name !== '' || description !== '' || members.length > 0, onClose);
   const create = () =>
     run(async () => {
       if (!hub) return;
@@ -43,7 +43,7 @@ export function CreateGroup({ onCreated, onClose }: CreateGroupProps) {
       compact
       title={t('Создать общий чат')}
       busy={isBusy}
-      onClose={onClose}
+      onClose={close}
       failure={error}
       footer={
         <Button disabled={isBusy || !hub || name === '' || members.length === 0} onPress={create}>

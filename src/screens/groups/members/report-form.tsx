@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
@@ -17,7 +17,6 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
@@ -30,6 +29,8 @@ type ReportUserProps = Pick<ModerationRequest, 'groupId' | 'groupEpoch' | 'targe
   onBack: () => void;
   onClose: () => void;
   onBusy: (isBusy: boolean) => void;
+  /** Whether something would be lost with the form. */
+  onWritten: (isWritten: boolean) => void;
 };
 
 /** What platforms say when there is no network. */
@@ -38,7 +39,8 @@ const NOT_SENT = 'Не удалось отправить обращение. П�
 
 /** Asks for a reason, then for a description, and sends both. */
 export function ReportUser(props: ReportUserProps) {
-  const { groupId, groupEpoch, target, name, randomId, assertAvailable, send, onBack, onClose, onBusy } = props;
+  const { groupId, groupEpoch, target, name, randomId, assertAvailable, send, onBack, onClose, onBusy, onWritten } =
+    props;
   useLanguage();
   useThemePreference();
   const [submission] = useState(() => new ModerationSubmission(randomId));
@@ -48,7 +50,11 @@ export function ReportUser(props: ReportUserProps) {
   const [error, setError] = useState('');
   const isShown = useShown();
   const isSending = state === 'sending';
-  useBegunWork(text.trim() !== '' && state !== 'sent');
+  const isWritten = text.trim() !== '' && state !== 'sent';
+  useEffect(() => {
+    onWritten(isWritten);
+    return () => onWritten(false);
+  }, [onWritten, isWritten]);
 
   if (state === 'sent') {
     return (

@@ -6,6 +6,7 @@ import type { GroupRuntimeNews } from '@/chat/groups/runtime/group-runtime';
 import { provideGroups } from '@/chat/groups/runtime/use-groups';
 import { applyLanguage } from '@/core/i18n/language';
 import { ServerRequestError } from '@/net/api/client/request-errors';
+import { pressAlertButton } from '@/platform/alert-dialog.memory';
 import { ReportUser } from './report-form';
 import { GroupReportUser } from './report-window';
 
@@ -47,6 +48,9 @@ test.each(['before the complaint is sent', 'while it is', 'after that'])(
     );
     await press('Спам');
     fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Watches, every day.' } });
+    // Its author is asked before it is lost.
+    await press('Закрыть');
+    pressAlertButton('Отмена');
     if (when === 'before the complaint is sent') await remove();
     await press('Отправить обращение');
     await screen.findByText('Обращение отправлено');
@@ -79,6 +83,7 @@ test.each([
       onBack={ignore}
       onClose={ignore}
       onBusy={ignore}
+      onWritten={ignore}
     />,
   );
   await press('Спам');

@@ -9,6 +9,7 @@ import type { ModerationRequest } from '@/net/api/records/moderation';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { useAskingClose } from '@/ui/kit/windows/ask-to-discard';
 import { GroupWindow } from '../window/group-window';
 import { leaseGroupProfile } from './group-profile';
 import { ReportUser } from './report-form';
@@ -28,6 +29,8 @@ const CHANGED = 'Состав чата или профиль изменился.
 export function GroupReportUser({ hub, groupId, publicKey, name, onClose }: GroupReportUserProps) {
   useLanguage();
   const [isBusy, setBusy] = useState(false);
+  const [isWritten, setWritten] = useState(false);
+  const close = useAskingClose(isWritten, onClose);
   const [{ own, profile, closing }] = useState(() => ({
     own: ownEpoch(hub, groupId),
     profile: leaseGroupProfile(hub),
@@ -61,7 +64,7 @@ export function GroupReportUser({ hub, groupId, publicKey, name, onClose }: Grou
     return receipt;
   };
   return (
-    <GroupWindow compact smallWindow title={t('Пожаловаться')} busy={isBusy} onClose={onClose}>
+    <GroupWindow compact smallWindow title={t('Пожаловаться')} busy={isBusy} onClose={close}>
       {isPossible || isBusy || isReceived.current ? (
         <ReportUser
           groupId={groupId}
@@ -71,9 +74,10 @@ export function GroupReportUser({ hub, groupId, publicKey, name, onClose }: Grou
           randomId={() => hex(hub.random(16))}
           assertAvailable={check}
           send={send}
-          onBack={onClose}
+          onBack={close}
           onClose={onClose}
           onBusy={setBusy}
+          onWritten={setWritten}
         />
       ) : (
         <>

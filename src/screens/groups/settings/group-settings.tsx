@@ -19,7 +19,7 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTypography } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useBegunWork } from '@/ui/kit/windows/begun-work';
+import { askToDiscard, useAskingClose } from '@/ui/kit/windows/ask-to-discard';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { useShownPeople } from '../chat/people';
@@ -82,7 +82,7 @@ function Settings(props: SettingsProps) {
   const [shownMember, setShownMember] = useState<string>();
   const { title, description } = { ...group, ...draft };
   const isWritten = title !== group.title || description !== group.description || !!adding?.length;
-  useBegunWork(isWritten);
+  const close = useAskingClose(isWritten, onClose);
   const online = useGroupPresence(hub, id);
   const shown = useShownPeople(group);
   const nameOf = (publicKey: string) => shown[publicKey]?.name || t('Бывший участник');
@@ -172,8 +172,9 @@ function Settings(props: SettingsProps) {
       busy={isBusy}
       onClose={() => {
         if (confirmation) setConfirmation(undefined);
+        else if (added?.length) askToDiscard(() => setAdding(undefined));
         else if (added) setAdding(undefined);
-        else onClose();
+        else close();
       }}
       failure={error}
       footer={
