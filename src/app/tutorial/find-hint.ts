@@ -84,7 +84,11 @@ export async function findHint(search: Search): Promise<Hint | undefined> {
   for (const { id, node } of queue) {
     if (!isWanted()) return shown;
     const frame = tutorialTargets.get(node)?.frame?.current;
-    const [place, seen] = await Promise.all([placeInWindow(node), frame && placeInWindow(frame)]);
+    const [place, seen, others] = await Promise.all([
+      placeInWindow(node),
+      frame && placeInWindow(frame),
+      Promise.all(neighbours(node, id).map(placeInWindow)),
+    ]);
     const isStillDue = hintShouldShow(id) || (shown?.id === id && shown.node === node);
     if (tutorialTargets.get(node)?.id !== id || !isStillDue) continue;
     const inHost = ({ x, y, width, height }: Rectangle): Rectangle => ({
@@ -96,12 +100,21 @@ export async function findHint(search: Search): Promise<Hint | undefined> {
     const { area, visible } = room(host, context, tutorialCopy(id, language)?.context);
     const width = Math.min(WIDTH, area.width);
     const height = heights.get(heightKey(id, language, width)) ?? GUESSED_HEIGHT;
-    const placement = placeTutorial(area, inHost(place), width, height, uiSize(24), seen ? inHost(seen) : visible);
+    const clear = seen ? inHost(seen) : visible;
+    const placement = placeTutorial(area, inHost(place), width, height, uiSize(24), clear, others.map(inHost));
     if (!placement) continue;
     const index = present.indexOf(id) + 1;
     return { id, node, placement, hostWidth: host.width, hostHeight: host.height, index, total: present.length };
   }
   return undefined;
+}
+
+/** What else hints speak of on the same screen, now or before. */
+function neighbours(node: TutorialNode, id: TutorialHintId): TutorialNode[] {
+  const contextOf = (each: string) => tutorialCopy(each, 'en')?.context;
+  return [...tutorialTargets].flatMap(([other, target]) =>
+    other !== node && contextOf(target.id) === contextOf(id) ? other : [],
+  );
 }
 
 /** Where cards may lie, and where a target is wholly seen: some buttons stand right at an edge. */

@@ -23,6 +23,16 @@ test.each<[string, Partial<Rectangle>, number, number, object | undefined]>([
   else expect(card).toBeUndefined();
 });
 
+test.each<[string, number[], number]>([
+  ['on the other side of it', [400], 196],
+  ['further down', [200, 400, 590], 474],
+  ['over it when nothing else is left', [200, 400, 500], 374],
+])('where people need something else a hint lies %s', (_, places, expected) => {
+  const target = { x: 100, y: 300, width: 50, height: 50 };
+  const others = places.map(y => ({ ...target, y }));
+  expect(placeTutorial(area, target, 200, 80, 24, area, others)?.card.y).toBe(expected);
+});
+
 test('the arrow leads from the card to the target, and bends', () => {
   const { start, end, direction, curve, head } = place({})!;
   expect([start, end, direction]).toEqual([

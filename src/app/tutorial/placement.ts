@@ -23,7 +23,8 @@ const CORNER = 18;
 
 /**
  * The place of a card beside what it speaks of, inside of `area`. Nothing when there is no room, or when the target
- * isn't wholly seen: in `visible`, which is the area unless something reaches beyond it.
+ * isn't wholly seen: in `visible`, which is the area unless something reaches beyond it. `others` are what people need, too: the
+ * card covers none of them while there is room elsewhere, if only further down.
  */
 export function placeTutorial(
   area: Rectangle,
@@ -32,6 +33,7 @@ export function placeTutorial(
   height: number,
   gap = 24,
   visible = area,
+  others: readonly Rectangle[] = [],
 ): TutorialPlacement | undefined {
   const numbers = [area, target, { width, height }].flatMap(part => Object.values(part));
   if (!numbers.every(Number.isFinite) || Math.min(width, height, target.width, target.height) <= 0) return undefined;
@@ -42,12 +44,21 @@ export function placeTutorial(
   const y = within(centre.y - height / 2, area.y, area.y + area.height - height);
   const below = { x, y: target.y + target.height + gap, width, height };
   const above = { x, y: target.y - height - gap, width, height };
-  const card = [
+  const furtherDown = others
+    .map(other => ({ ...below, y: other.y + other.height + gap }))
+    .filter(place => place.y > below.y)
+    .sort((one, next) => one.y - next.y);
+  const places = [
     ...(target.height < LOW_TARGET ? [below, above] : [above, below]),
+    ...furtherDown,
     { x: target.x - width - gap, y, width, height },
     { x: target.x + target.width + gap, y, width, height },
-  ].find(place => contains(area, place) && !overlap(place, target));
-  return card && { card, target, ...arrow(card, target, centre) };
+  ].filter(place => contains(area, place) && !overlap(place, target));
+  const card = places.find(place => !others.some(other => overlap(place, other))) ?? places[0];
+  if (!card) return undefined;
+  // From a card further down it would cross what lies between.
+  const near = { ...card, y: Math.min(card.y, below.y) };
+  return { card, target, ...arrow(near, target, centre) };
 }
 
 function arrow(card: Rectangle, target: Rectangle, centre: Point): Omit<TutorialPlacement, 'card' | 'target'> {
