@@ -23,7 +23,7 @@ type CleanCopyForwardProps = {
   isCurrent: (message: ChatMessage) => boolean;
   /** The copy is ready to be forwarded: a message, and what gives its photo. */
   onReady: (message: ChatMessage, source: ForwardSource) => void;
-  onError: () => void;
+  onError: (message: ChatMessage) => void;
 };
 
 export type CleanCopyForward = ReturnType<typeof useCleanCopyForward>;
@@ -48,7 +48,7 @@ export function useCleanCopyForward({ source, isCurrent, onReady, onError }: Cle
   }, [isValid, reset]);
 
   /** A failure is told, unless the work was given up. */
-  const run = async (step: (signal: AbortSignal) => Promise<void>) => {
+  const run = async (message: ChatMessage, step: (signal: AbortSignal) => Promise<void>) => {
     work.current?.abort();
     work.current = new AbortController();
     const { signal } = work.current;
@@ -57,7 +57,7 @@ export function useCleanCopyForward({ source, isCurrent, onReady, onError }: Cle
     } catch {
       if (signal.aborted) return;
       reset();
-      onError();
+      onError(message);
     }
   };
 
@@ -68,7 +68,7 @@ export function useCleanCopyForward({ source, isCurrent, onReady, onError }: Cle
     open: useSteadyHandler((message: ChatMessage) => {
       if (!isAllowed || !source || !isCurrent(message) || message.attachment?.kind !== 'image') return;
       setRequest({ message });
-      void run(async signal => {
+      void run(message, async signal => {
         const { meta, bytes } = await source.attachmentData(message, signal);
         const input = { uri: '', name: meta.name, mime: meta.mime, bytes };
         if (!signal.aborted) setRequest({ message, input });
@@ -81,7 +81,7 @@ export function useCleanCopyForward({ source, isCurrent, onReady, onError }: Cle
       }
       const { message } = request;
       setRequest({ message });
-      void run(async signal => {
+      void run(message, async signal => {
         const photo = await prepareCopy(copy, signal);
         if (signal.aborted) return;
         const covered: ChatMessage = { ...message, text: '', attachment: photo.meta };

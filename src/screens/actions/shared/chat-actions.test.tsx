@@ -2,9 +2,11 @@ import { act, render, renderHook, screen } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { idOf, keyOf } from '@/basics/numbered-ids.fixture';
 import type { OpenChat } from '@/chat/open-chat';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { applyLanguage } from '@/core/i18n/language';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { clipboard } from '@/platform/clipboard.memory';
+import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import { useChatActions } from './chat-actions';
 import { MessageSelectionToolbar } from './selection-toolbar';
 
@@ -102,4 +104,28 @@ test('of what is selected the words are copied, and too many files to forward ar
   for (const photo of photos.slice(1)) act(() => result.current.open(photo));
   render(<MessageSelectionToolbar actions={result.current} />);
   await screen.findByText(/не более 4 файлов/);
+});
+
+test('of a photo that is still arriving a clean copy says so', async () => {
+  applyLanguage('ru');
+  const messenger = createMessengerSource({ hub: { isCalling: false } as unknown as Messenger });
+  const attachment = { name: 'lake.jpg', mime: 'image/jpeg', kind: 'image', bytes: 9, parts: 1, digest: 'a' } as const;
+  for (const [mediaDownload, said] of [
+    ['pending', 'Файл ещё загружается.'],
+    ['failed', 'Не удалось подготовить чистую копию.'],
+  ] as const) {
+    const photo: ChatMessage = { ...hello, text: '', attachment, mediaDownload };
+    const chat = {
+      ...{ publicKey: keyOf(1), target: `personal:${keyOf(2)}`, stagedText: () => false, authorOf: () => keyOf(1) },
+      messageOf: () => photo,
+      attachmentData: () => Promise.reject(new Error('Файл отсутствует на этом устройстве.')),
+    } as Partial<OpenChat> as OpenChat;
+    const messages = [photo];
+    const { result } = renderHook(
+      () => useChatActions({ chat, messages, isReady: true, focusComposer() {}, deletedForAll: '' }),
+      { wrapper: ({ children }) => <MessengerProvider value={messenger}>{children}</MessengerProvider> },
+    );
+    await act(async () => result.current.beginCleanCopy(photo));
+    expect(result.current.notice).toBe(said);
+  }
 });

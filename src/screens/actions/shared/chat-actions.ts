@@ -84,7 +84,10 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
       return !!current && !current.deleted && current.attachment?.digest === message.attachment?.digest;
     },
     onReady: (message, source) => forward.choose({ messages: [message], source }),
-    onError: () => setNotice(t('Не удалось подготовить чистую копию.')),
+    onError(message) {
+      const isComing = currentOf(message as Message)?.mediaDownload === 'pending';
+      setNotice(t(isComing ? 'Файл ещё загружается.' : 'Не удалось подготовить чистую копию.'));
+    },
   });
   useBackRequest(selection !== undefined, () => setSelection(undefined));
   const closeAll = () => {
