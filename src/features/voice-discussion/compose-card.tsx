@@ -93,7 +93,9 @@ export function ComposeCard({ field, moment, composer, onAsk, onWrite }: Compose
         </TransientNotice>
       )}
       {isSaved && (
-        <SectionText style={looks.notice}>{t('Сохранено в чате. Доставка продолжится автоматически.')}</SectionText>
+        <TransientNotice style={looks.notice}>
+          {t('Сохранено в чате. Доставка продолжится автоматически.')}
+        </TransientNotice>
       )}
     </Card>
   );

@@ -2,6 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ExperimentIndex, ExperimentThread } from '@/model/activities/experiment/threads';
+import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -48,9 +49,9 @@ export function HelpPanel({ request, index }: HelpPanelProps) {
         </SectionText>
       )}
       {notice !== '' && !state && (
-        <SectionText testID="experiment-saved" aria-live="polite" style={{ color: accent }}>
+        <TransientNotice testID="experiment-saved" aria-live="polite" style={{ color: accent }}>
           {t(notice)}
-        </SectionText>
+        </TransientNotice>
       )}
       {state && (
         <SectionText testID="experiment-status" aria-live="polite" style={quiet}>

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { useNoticeVisible } from '@/core/i18n/use-notice-visible';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { photoPointEntryQuestion } from '@/model/activities/photo-point/message-roles';
 import { photoPointThreadTopic } from '@/model/activities/photo-point/presentation';
@@ -148,6 +149,7 @@ function Talk(props: PhotoPointSheetProps & { control: ThreadControl }) {
     notice,
     hasLeftWords,
   } = control;
+  const isNew = useNoticeVisible(notice);
   const [isReady, setReady] = useState(false);
   const [gone, setGone] = useState<'now' | 'forever'>();
   const photos = (
@@ -258,7 +260,7 @@ function Talk(props: PhotoPointSheetProps & { control: ThreadControl }) {
       )}
       <PhotoPointError id="photo-point-error" text={error} />
       {hasLeftWords && <PhotoPointNote id="photo-point-words" text="Ваши слова ждут в поле сообщения чата." />}
-      {notice !== '' && !isFinished && !hasAgreed && <PhotoPointNote id="photo-point-saved" text={notice} />}
+      {isNew && !isFinished && !hasAgreed && <PhotoPointNote id="photo-point-saved" text={notice} />}
     </View>
   );
 }
