@@ -1,3 +1,4 @@
+import { performance } from 'node:perf_hooks';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { locationModule } from './expo-location';
 import type { noticeModules } from './expo-notices';
