@@ -17,6 +17,8 @@ if (typeof document === 'object') {
   const { cleanup } = await import('@testing-library/react');
   cleanup();
   document.body.replaceChildren();
+  // After a touch `react-native-web` takes the next click for its echo, unless it hears that it was none.
+  for (const type of ['touchmove', 'touchcancel']) document.dispatchEvent(new Event(type));
 }
 vi.resetModules();
 if (typeof document === 'object') {
