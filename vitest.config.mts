@@ -1,6 +1,7 @@
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { defineConfig } from 'vitest/config';
+import { PATIENCE_MS } from './scripts/patience.mjs';
 
 // Modules that stand for the device have three files: x.ts (Android), x.web.ts (browser), x.memory.ts (tests).
 const deviceInMemory = [
@@ -31,6 +32,10 @@ export default defineConfig({
     pool: 'threads',
     isolate: false,
     setupFiles: ['./scripts/fresh-test-file.ts'],
+    expect: { poll: { timeout: PATIENCE_MS } },
+    // Beside other work a long one may take minutes. What never comes ends each of its steps much earlier.
+    testTimeout: 900_000,
+    hookTimeout: 900_000,
     projects: [
       {
         extends: true,
@@ -41,8 +46,6 @@ export default defineConfig({
           environment: 'node',
           globalSetup: packsTexts,
           include: ['src/**/*.test.ts', 'server/**/*.test.ts', 'scripts/**/*.test.ts', 'art/**/*.test.ts'],
-          testTimeout: 300_000,
-          hookTimeout: 300_000,
         },
       },
       {
@@ -63,7 +66,6 @@ export default defineConfig({
           globalSetup: packsTexts,
           include: ['src/**/*.test.tsx'],
           server: { deps: { inline: [/react-native-svg/, /@legendapp/, /react-native-safe-area-context/, /^expo/] } },
-          testTimeout: 300_000,
         },
       },
       {
@@ -78,10 +80,6 @@ export default defineConfig({
           globalSetup: ['./e2e/build-app.ts'],
           // They mostly wait: for what crosses the network, for what is filmed or played.
           maxWorkers: availableParallelism(),
-          expect: { poll: { timeout: 60_000 } },
-          // Beside other work a long one may take minutes. What never comes ends each of its steps much earlier.
-          testTimeout: 900_000,
-          hookTimeout: 120_000,
         },
       },
     ],

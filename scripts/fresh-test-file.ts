@@ -1,9 +1,7 @@
 // Test files share a few threads: starting one for each would cost more than most tests do. So a file begins here, with
 // modules of its own, whose state nobody has touched, and on an empty page.
 import { vi } from 'vitest';
-
-/** What a test waits for comes late on a busy machine. By themselves both libraries give up after a second. */
-const PATIENCE_MS = 20_000;
+import { PATIENCE_MS } from './patience.mjs';
 
 const { waitFor } = vi;
 if (waitFor.name !== 'waitPatiently') {

@@ -99,7 +99,7 @@ it('both sides hear of the moment itself, when nothing else happens any more', a
   socket.on('message', data => data.toString().includes('social') && heard.push(performance.now()));
   for (const person of [anna, boris]) await ask(person, 'session/ready', { owner: anna.key, id, ready: true });
   const fixed = performance.now();
-  await expect.poll(() => heard.at(-1)! - fixed, { timeout: 6000 }).toBeGreaterThan(2900);
+  await expect.poll(() => heard.at(-1)! - fixed).toBeGreaterThan(2900);
   socket.close();
 });
 

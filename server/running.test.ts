@@ -27,7 +27,7 @@ async function run(settings: Record<string, string>) {
   for (const output of [child.stdout, child.stderr]) {
     output.on('data', (data: Buffer) => lines.push(...data.toString().trim().split('\n')));
   }
-  await expect.poll(() => lines.length, { timeout: 15_000 }).toBeGreaterThan(0);
+  await expect.poll(() => lines.length).toBeGreaterThan(0);
   // The reply may be here before the line.
   const codeFor = (email: string) => vi.waitFor(() => lines.findLast(line => line.includes(email))!.split(': ')[1]);
   return { child, lines, ended, codeFor, url: lines[0]!.split(' ').at(-1)! };

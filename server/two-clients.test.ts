@@ -37,7 +37,7 @@ async function restartServer(): Promise<void> {
   await startServer();
 }
 
-beforeAll(startServer, 30_000);
+beforeAll(startServer);
 afterAll(async () => {
   await killServer();
   rmSync(folder, { recursive: true });

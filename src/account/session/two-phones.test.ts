@@ -225,9 +225,7 @@ async function play(seed: number, apps: readonly App[]): Promise<void> {
   expect({ name: shown.name, photo: shown.photo }).toEqual(person);
 }
 
-test('the devices of one person end alike, with what was typed last, whatever the order of changes, networks and sign-ins', {
-  timeout: 600_000,
-}, async () => {
+test('the devices of one person end alike, with what was typed last, whatever the order of changes, networks and sign-ins', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   const apps = [await loadApp(), await loadApp(), await loadApp()];
   for (let seed = 1; seed <= 12; seed++) {

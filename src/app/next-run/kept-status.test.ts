@@ -71,7 +71,7 @@ test('a status that is shown as on its way is published once, whenever the app i
       expect(anna.pending()).toHaveLength(1);
       await isCut;
       anna = await withDesk(await startPhone('Anna', server, anna.kill()));
-      await vi.waitFor(() => expect(anna.pending()).toEqual([]), 20_000);
+      await vi.waitFor(() => expect(anna.pending()).toEqual([]));
       await anna.flush();
       expected.push(caption);
       expect([await boris.captions(anna.key), anna.cached()]).toEqual([expected, []]);

@@ -55,7 +55,7 @@ export async function startLetterPhone(
         const letter = letterPhone.letters().find(each => each.title === title);
         if (!letter) throw new Error(`${name} has no letter “${title}”. ${socialRuntime.current().error}`);
         return letter;
-      }, 20_000),
+      }),
     remove: (letter: SocialLetter, mode: RemovalMode) => removeMailboxEnvelope(phone.hub, letter, mode),
     waitAt: (letter: SocialLetter) => waitAtLetter(phone.hub, letter, () => {}),
     kill() {

@@ -112,7 +112,7 @@ async function playDay(seed: number, steps: number): Promise<void> {
       for (const [fault, isSo] of Object.entries(faults)) if (isSo) odd.push(`${title}: ${fault}`);
     }
     expect(odd).toEqual([]);
-  }, 70_000);
+  });
   for (const phone of phones) phone.kill();
   await server.close();
   await rm(folder, { recursive: true });
@@ -120,5 +120,5 @@ async function playDay(seed: number, steps: number): Promise<void> {
 
 // SEEDS=2,3,4 plays other days.
 for (const seed of process.env.SEEDS?.split(',').map(Number) ?? [1]) {
-  test(`after a stormy day (${seed}) each letter is where it belongs`, () => playDay(seed, 40), 180_000);
+  test(`after a stormy day (${seed}) each letter is where it belongs`, () => playDay(seed, 40));
 }

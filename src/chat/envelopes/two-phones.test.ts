@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { quickenTime } from '@/net/test-server/quick-time';
 import { openDatabase } from '../../../server/ground/database';
 import { connectPhones, restartableServer } from '../personal/phones.fixture';
 import { type LetterPhone, photos, startLetterPhone } from './letter-phones.fixture';
@@ -13,6 +14,8 @@ let anna: LetterPhone;
 let boris: LetterPhone;
 
 beforeAll(async () => {
+  // A letter for two opens at a moment, and what happens right before needs its time on a busy machine, too.
+  quickenTime(1);
   folder = await mkdtemp(join(tmpdir(), 'rivu-'));
   server = await restartableServer(folder);
   anna = await startLetterPhone('Anna', server);
@@ -24,11 +27,12 @@ afterAll(async () => {
   for (const phone of [anna, boris]) phone.kill();
   await server.close();
   await rm(folder, { recursive: true });
+  vi.unstubAllGlobals();
 });
 
 const pause = (milliseconds: number) => new Promise(resolve => setTimeout(resolve, milliseconds));
 const settled = async () => {
-  await vi.waitFor(() => expect([anna.state().online, boris.state().online]).toEqual([true, true]), 40_000);
+  await vi.waitFor(() => expect([anna.state().online, boris.state().online]).toEqual([true, true]));
   await anna.dialog(boris);
 };
 
@@ -36,13 +40,13 @@ test('a letter for two opens on both phones at the moment that the server has fi
   await settled();
   await anna.write(boris, 'A ring', 'together');
   const letters = [await anna.find('A ring'), await boris.find('A ring')];
-  await vi.waitFor(() => expect(anna.state().state.sessions).toMatchObject([{ delivered: true }]), 5000);
+  await vi.waitFor(() => expect(anna.state().state.sessions).toMatchObject([{ delivered: true }]));
   const phones = () => [anna, boris];
   const opened = () => phones().map(phone => phone.letters()[0]?.openedAt);
   const wait = async () => {
     const leave = phones().map((phone, place) => phone.waitAt(letters[place]!));
     const openings = () => phones().map(phone => phone.state().state.sessions[0]?.openAt);
-    await vi.waitFor(() => expect(openings()).toEqual([expect.any(Number), openings()[0]]), 5000);
+    await vi.waitFor(() => expect(openings()).toEqual([expect.any(Number), openings()[0]]));
     return { leave, openAt: openings()[0]! };
   };
   const first = await wait();
@@ -55,12 +59,12 @@ test('a letter for two opens on both phones at the moment that the server has fi
   const { openAt } = await wait();
   await pause(openAt - Date.now() - 10);
   const killed = boris.killAfter(0);
-  await vi.waitFor(() => expect(opened()[0]).toBe(openAt), { timeout: 1000, interval: 5 });
+  await vi.waitFor(() => expect(opened()[0]).toBe(openAt), { interval: 5 });
   const left = await killed;
   await server.close();
   await server.start();
   boris = await startLetterPhone('Boris', server, left);
-  await vi.waitFor(() => expect(opened()).toEqual([openAt, openAt]), 20_000);
+  await vi.waitFor(() => expect(opened()).toEqual([openAt, openAt]));
 });
 
 // Whether it had arrived, and whether the server was there when it was recalled.
@@ -91,7 +95,7 @@ test.each([
       if (isStillThere) await anna.remove(isStillThere, 'recall');
       await vi.waitFor(() => {
         for (const { letters } of [anna, boris]) expect(letters().filter(each => each.title === title)).toEqual([]);
-      }, 40_000);
+      });
       // One that was taken back before it had left never leaves.
       if (!hasArrived && !isStillThere) expect(boris.seen).not.toContain(title);
 
@@ -101,7 +105,6 @@ test.each([
       expect(payloads).toEqual(photos);
     }
   },
-  120_000,
 );
 
 test('an opened letter is recalled no more, and whoever removes a letter removes it for themselves', async () => {
@@ -121,7 +124,7 @@ test('an opened letter is recalled no more, and whoever removes a letter removes
     const here = boris.letters().map(({ title }) => title);
     expect(here.filter(title => ['Courage', 'A gift'].includes(title))).toEqual([]);
     expect(anna.letters().find(({ title }) => title === 'A gift')?.declinedAt).toBeDefined();
-  }, 5000);
+  });
   expect(await anna.find('Courage')).toBeDefined();
 
   // An older backup brings letters back that the server has forgotten.
@@ -133,9 +136,6 @@ test('an opened letter is recalled no more, and whoever removes a letter removes
   database.close();
   await server.start();
   await settled();
-  for (const letter of forgotten) await vi.waitFor(() => boris.remove(letter, 'hide'), 20_000);
-  await vi.waitFor(
-    () => expect(boris.letters().filter(({ title }) => title?.startsWith('Forgotten'))).toEqual([]),
-    5000,
-  );
+  for (const letter of forgotten) await vi.waitFor(() => boris.remove(letter, 'hide'));
+  await vi.waitFor(() => expect(boris.letters().filter(({ title }) => title?.startsWith('Forgotten'))).toEqual([]));
 });

@@ -31,7 +31,7 @@ export async function startGroupPhone(name: string, server: PhoneServer, content
   await vi.waitFor(() => {
     if (!groups?.online) throw new Error(`The groups of ${name} don't get through. ${groups?.error ?? ''}`);
     // It sends all that waits first.
-  }, 60_000);
+  });
 
   const hub = groups as unknown as GroupHub;
   return Object.assign(phone, {
@@ -39,14 +39,14 @@ export async function startGroupPhone(name: string, server: PhoneServer, content
     /** Asks the server now, and not at the next turn, until it answers. */
     async refresh(): Promise<void> {
       await hub.refreshing?.catch(() => {});
-      await vi.waitFor(() => hub.refresh(true), 10_000);
+      await vi.waitFor(() => hub.refresh(true));
     },
     async chat(groupId: string): Promise<GroupConversation> {
       return vi.waitFor(() => {
         const chat = hub.conversations.get(groupId);
         if (!chat) throw new Error(`${name} has no such group. ${hub.error}`);
         return chat;
-      }, 20_000);
+      });
     },
     /** Accepts or declines the invitation to a group. */
     async decide(groupId: string, accept = true): Promise<void> {

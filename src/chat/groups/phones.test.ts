@@ -16,7 +16,7 @@ test('three people write in a group, one with a slow clock, and each sees what w
   const [anna, boris, vera] = phones;
   const id = await groupOfPhones([anna, boris]);
   await (await anna.chat(id)).sendText('one');
-  await vi.waitFor(async () => expect(await textsOf(boris, id)).toBe('one'), 10_000);
+  await vi.waitFor(async () => expect(await textsOf(boris, id)).toBe('one'));
 
   await anna.groups.add(id, [{ publicKey: vera.key, name: 'Vera' }]);
   await (await anna.chat(id)).sendText('welcome');
@@ -32,7 +32,7 @@ test('three people write in a group, one with a slow clock, and each sees what w
       'one,welcome,two',
       'welcome,two',
     ]);
-  }, 10_000);
+  });
 });
 
 test('a server that dies in the middle of a change of members leaves one group that all agree on', async () => {

@@ -128,7 +128,7 @@ async function playDay(seed: number, steps: number): Promise<void> {
         }
       }
     }
-  }, 60_000);
+  });
 
   for (const phone of phones) {
     const group = groupOn(phone);
@@ -144,5 +144,5 @@ async function playDay(seed: number, steps: number): Promise<void> {
 
 // SEEDS=2,3,4 plays other days.
 for (const seed of process.env.SEEDS?.split(',').map(Number) ?? [1]) {
-  test(`after a stormy day (${seed}) all agree on the group`, () => playDay(seed, 100), 180_000);
+  test(`after a stormy day (${seed}) all agree on the group`, () => playDay(seed, 100));
 }

@@ -152,5 +152,5 @@ export async function startChat(server: FileServer, hooks: Parameters<typeof new
 
 /** On a busy machine a file takes its time. */
 export function eventually<Result>(check: () => Result | Promise<Result>): Promise<Result> {
-  return vi.waitFor(check, { timeout: 10_000, interval: 5 });
+  return vi.waitFor(check, { interval: 5 });
 }

@@ -47,7 +47,7 @@ async function playDay(seed: number): Promise<void> {
     expect(new Set(ofAnna).size).toBe(ofAnna!.length);
     const states = dialogs.flatMap(({ messages }) => messages.map(each => [each.status, each.mediaDownload]));
     expect(states.filter(([status, download]) => status !== 'delivered' || download)).toEqual([]);
-  }, 90_000);
+  });
   const found = new Set<string>();
   for (const { messages, conversation } of dialogs) {
     for (const message of messages) {
@@ -64,5 +64,5 @@ async function playDay(seed: number): Promise<void> {
 
 // SEEDS=2,3,4 plays other days.
 for (const seed of process.env.SEEDS?.split(',').map(Number) ?? [1]) {
-  test(`after a stormy day (${seed}) both have all photos`, () => playDay(seed), 180_000);
+  test(`after a stormy day (${seed}) both have all photos`, () => playDay(seed));
 }

@@ -1,5 +1,6 @@
 import { vi } from 'vitest';
 import type { DeviceContent } from '@/core/crypto/profile/device.fixture';
+import { freePort } from '@/net/test-server/free-port';
 import { type RunningServer, type ServerSettings, startServer } from '../../../server/start';
 import { randomHex } from '../../../server/testing/test-person';
 import type { Dialog } from './messenger/dialog';
@@ -9,15 +10,14 @@ export type Phone = Awaited<ReturnType<typeof startPhone>>;
 
 /** A server of this process that can be killed and started again with what it knew. */
 export async function restartableServer(folder: string, more: ServerSettings = {}) {
-  const settings = { folder, development: true, log: () => {}, ...more };
+  const settings = { folder, port: await freePort(), development: true, log: () => {}, ...more };
   let server: RunningServer = await startServer(settings);
-  const { url, port } = server;
   return {
-    url,
+    url: server.url,
     codeFor: (email: string) => server.codeFor(email)!,
     close: () => server.close(),
     async start() {
-      server = await startServer({ ...settings, port });
+      server = await startServer(settings);
     },
   };
 }
@@ -67,7 +67,7 @@ export async function startPhone(name: string, server: PhoneServer, content?: De
   await vi.waitFor(() => {
     if (hub?.server !== 'online') throw new Error(`${name} does not get through. ${failure ?? ''}`);
     // A phone whose first replies get lost asks again every seven seconds.
-  }, 60_000);
+  });
 
   const phone = {
     name,
@@ -86,7 +86,7 @@ export async function startPhone(name: string, server: PhoneServer, content?: De
         const dialog = hub?.dialogs.get(other.key);
         if (!dialog?.initialized) throw new Error(`${name} has no open chat yet. ${dialog?.error ?? ''}`);
         return dialog;
-      }, 20_000);
+      });
     },
     /** What the chat shows, oldest first. */
     async texts(other: { key: string }): Promise<string[]> {

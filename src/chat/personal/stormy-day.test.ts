@@ -141,7 +141,7 @@ async function playDay(seed: number, steps: number): Promise<void> {
         );
         expect(unheard).toEqual([]);
       }
-    }, 60_000);
+    });
 
   /** Whoever writes to somebody who has blocked them is told nothing of it. */
   const block = async (place: number, step: number) => {
@@ -163,7 +163,7 @@ async function playDay(seed: number, steps: number): Promise<void> {
     await vi.waitFor(async () => {
       if (hub.dialogs.has(contact.publicKey)) await hub.deleteContact(contact);
       expect(phones.map(phone => phone!.hub.dialogs.size)).toEqual([0, 0]);
-    }, 20_000);
+    });
     await connect();
     accepted.clear();
   };
@@ -192,5 +192,5 @@ async function playDay(seed: number, steps: number): Promise<void> {
 
 // SEEDS=2,3,4 plays other days.
 for (const seed of process.env.SEEDS?.split(',').map(Number) ?? [1]) {
-  test(`after a stormy day (${seed}) both see the same chat`, () => playDay(seed, 80), 180_000);
+  test(`after a stormy day (${seed}) both see the same chat`, () => playDay(seed, 80));
 }

@@ -48,7 +48,7 @@ test('three people write to each other at once, and each chat has its own messag
     }
     expect(new Set(chats).size).toBe(chats.length);
     expect([...accepted].filter(text => !chats.includes(text))).toEqual([]);
-  }, 60_000);
+  });
   expect(accepted.size).toBeGreaterThan(30);
   for (const phone of phones) phone.kill();
   await server.close();

@@ -27,7 +27,7 @@ test('whichever of two devices is off, it shows the same afterwards, and nothing
       const message = toBoris.messages.find(each => each.text === text);
       if (!message) throw new Error(`Anna has no “${text}”.`);
       return message;
-    }, 20_000);
+    });
 
   for (const place of [0, 1]) {
     const awake = devices[1 - place]!;
@@ -38,14 +38,14 @@ test('whichever of two devices is off, it shows the same afterwards, and nothing
     await toBoris.sendText(`Can you pick me up at 7? ${place}`);
     await toBoris.sendVoice({ mime: 'audio/ogg', duration: 1000 + place, bytes: 3, base64: 'AAAA' });
     const foolish = await find(`You are a fool ${place}`);
-    await vi.waitFor(async () => expect((await shown(awake)).map(([id]) => id)).toContain(foolish.id), 20_000);
+    await vi.waitFor(async () => expect((await shown(awake)).map(([id]) => id)).toContain(foolish.id));
     await toBoris.deleteMessages([foolish], 'all');
-    await vi.waitFor(async () => expect(await shown(awake)).toHaveLength(2 * place + 2), 20_000);
+    await vi.waitFor(async () => expect(await shown(awake)).toHaveLength(2 * place + 2));
     devices[place] = await startPhone(devices[place]!.name, server, left);
-    await vi.waitFor(async () => expect(await shown(devices[place]!)).toEqual(await shown(awake)), 20_000);
+    await vi.waitFor(async () => expect(await shown(devices[place]!)).toEqual(await shown(awake)));
   }
   for (const { hub } of devices) {
-    await vi.waitFor(async () => expect(await hub.api!.inbox()).toEqual([]), 20_000);
+    await vi.waitFor(async () => expect(await hub.api!.inbox()).toEqual([]));
   }
   for (const phone of [anna, ...devices]) phone.kill();
   await server.close();

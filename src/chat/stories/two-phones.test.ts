@@ -111,7 +111,7 @@ test('a comment goes into the chat with the author and quotes the status, as lon
   await boris.sendStoryComment(boris.hub, entry!, ' How lovely ', noPreview);
   expect(noPreview).not.toHaveBeenCalled();
   const { conversation } = await anna.dialog(boris);
-  await vi.waitFor(() => expect(conversation.messages.at(-1)?.text).toBe('How lovely'), 10_000);
+  await vi.waitFor(() => expect(conversation.messages.at(-1)?.text).toBe('How lovely'));
   const quote = { id: story.id, author: anna.key, story: true, thumbnail: story.preview, mediaKind: 'image' };
   expect(conversation.messages.at(-1)).toMatchObject({ replyTo: quote });
 

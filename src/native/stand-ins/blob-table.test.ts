@@ -72,6 +72,6 @@ test('a phone gets the room of deleted media back, also when its disk is full', 
   longestJournal = journalBytes();
   // The second goes while the room of the first is being given back.
   for (const film of ['film 1:', 'film 2:']) await blobTable.removePrefix('attachment', film);
-  await expect.poll(megabytes, { timeout: 10_000 }).toBeLessThan(44);
+  await expect.poll(megabytes).toBeLessThan(44);
   expect((await blobTable.get('attachment', 'photo 9'))?.length).toBe(2 ** 20);
 });

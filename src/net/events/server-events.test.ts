@@ -10,6 +10,7 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import { appState } from '@/platform/app-state.memory';
 import { type RunningServer, startServer } from '../../../server/start';
 import { type FaultyServer, replies, startFaultyServer } from '../test-server/faulty-server';
+import { freePort } from '../test-server/free-port';
 import { quickenTime } from '../test-server/quick-time';
 import { type ServerEvent, watchServerEvents } from './server-events';
 
@@ -37,7 +38,8 @@ test('a change on the server is told at once, and a server that was away is foun
   await nativeProfile.initialize();
   const folder = mkdtempSync(join(tmpdir(), 'rivu-events-'));
   ends.push(() => rmSync(folder, { recursive: true }));
-  const start = (port = 0) => startServer({ folder, port, invites: [invite], log: () => {} });
+  const port = await freePort();
+  const start = () => startServer({ folder, port, invites: [invite], log: () => {} });
   let server: RunningServer = await start();
   ends.push(() => server.close());
   await prepareAccess({ url: server.url, invite }, 'vps-relay');
@@ -58,8 +60,8 @@ test('a change on the server is told at once, and a server that was away is foun
   await server.close();
   await vi.waitFor(() => expect(events.at(-1)).toBe('disconnected'));
   await new Promise(resolve => setTimeout(resolve, 5000));
-  server = await start(server.port);
-  await vi.waitFor(() => expect(events.at(-1)).toBe('ready'), 5000);
+  server = await start();
+  await vi.waitFor(() => expect(events.at(-1)).toBe('ready'));
   await client.request('/api/blocks', { peer: token, blocked: false });
   await vi.waitFor(() => expect(events.at(-1)).toBe('personal'));
 });
@@ -96,7 +98,7 @@ test('a stream that has gone silent is replaced', async () => {
   quickenTime(60);
   const server = await startStreams(stream => stream.send(READY));
   const events = noted(listener => watchServerEvents(server.url, token, listener));
-  await vi.waitFor(() => expect(events.slice(0, 3)).toEqual(['ready', 'disconnected', 'ready']), 5000);
+  await vi.waitFor(() => expect(events.slice(0, 3)).toEqual(['ready', 'disconnected', 'ready']));
 });
 
 test('an admission that says something else is asked for again, and the last listener ends it all', async () => {
@@ -110,7 +112,7 @@ test('an admission that says something else is asked for again, and the last lis
   server.answer(replies({ ...admission, expiresIn: 14_000 }), replies({}, 500), replies(admission));
   const listeners = [vi.fn(), vi.fn()];
   const stop = listeners.map(listener => watchServerEvents(server.url, token, listener));
-  await vi.waitFor(() => expect(listeners[1]).toHaveBeenCalledWith({ type: 'ready' }), 5000);
+  await vi.waitFor(() => expect(listeners[1]).toHaveBeenCalledWith({ type: 'ready' }));
   expect(server.requests).toHaveLength(3);
   stop[0]!();
   stop[0]!();

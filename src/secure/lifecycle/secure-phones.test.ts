@@ -47,7 +47,7 @@ async function startSecurePhone(name: string, content?: DeviceContent) {
     /** Resolves when the server knows which installation to wake for the secure device. */
     async isBound() {
       const { device } = (await secureMessaging.status(phone.key))!.device!;
-      await vi.waitFor(() => expect(bind).toHaveBeenCalledWith(device, installation), 20_000);
+      await vi.waitFor(() => expect(bind).toHaveBeenCalledWith(device, installation));
       await bind.mock.results[0]!.value;
     },
     epochWith: (other: { key: string }) => pairEpoch(phone.key, other.key)!,
@@ -118,7 +118,7 @@ test('a text written too early stays in the field until its chat is secure, and 
   expect([accepted.mock.calls, await anna.texts(boris)]).toEqual([[], []]);
   boris = await startSecurePhone('Boris', left);
   await early;
-  await vi.waitFor(async () => expect(await boris.texts(anna)).toEqual(['Hello']), 20_000);
+  await vi.waitFor(async () => expect(await boris.texts(anna)).toEqual(['Hello']));
   for (const phone of [anna, boris]) await phone.isBound();
 
   // Where somebody was when the connection broke isn't told after they have stopped sharing that.
@@ -132,12 +132,12 @@ test('a text written too early stays in the field until its chat is secure, and 
   await vi.waitFor(async () => {
     const { location } = (await boris.dialog(anna)).messages.at(-1)!;
     expect(location).toMatchObject({ latitude: 55, stoppedAt: expect.any(Number) });
-  }, 20_000);
+  });
 
   const groupId = await groupOfPhones([anna, boris]);
   await (await boris.chat(groupId)).sendText('To all');
   const chat = await anna.chat(groupId);
-  await vi.waitFor(() => expect(chat.messages.map(({ text }) => text)).toEqual(['To all']), 20_000);
+  await vi.waitFor(() => expect(chat.messages.map(({ text }) => text)).toEqual(['To all']));
 
   // From another app: the share sheet sends a text by itself, and leaves a file to the app.
   const { meta, bytes } = await newFile('b.jpg', 300_000);
@@ -160,7 +160,7 @@ test('a text written too early stays in the field until its chat is secure, and 
       const message = chat.messages.find(({ attachment, mediaDownload }) => attachment && !mediaDownload)!;
       expect(Buffer.compare((await chat.attachmentData(message)).bytes, bytes)).toBe(0);
     }
-  }, 20_000);
+  });
 
   // The app is killed while a status is on its way.
   const story = await newStory();
@@ -178,7 +178,7 @@ test('a text written too early stays in the field until its chat is secure, and 
     const stories = await boris.storiesOf(anna);
     expect(stories).toMatchObject([{ id, attachment: { caption: 'Утро' } }]);
     return stories;
-  }, 20_000);
+  });
   expect(await shown!.read()).toEqual(story.bytes);
 
   const other = await newStory();
@@ -198,7 +198,7 @@ test('a text written too early stays in the field until its chat is secure, and 
   await anna.publish(third);
   await vi.waitFor(async () => {
     expect((await boris.storiesOf(anna)).map(({ id }) => id)).toContain(third.story.id);
-  }, 20_000);
+  });
   await boris.setBlocked(anna, true);
   for (const next of [await newStory(), await newStory()]) await anna.publish(next);
   expect(await anna.drafts()).toEqual([]);
@@ -226,11 +226,11 @@ test('what waited to be sent when all chats had to become secure arrives, and ho
       expect(await hub.api!.inbox()).toEqual([]);
       expect(await groups.api.groupRequest('/api/groups/history/inbox')).toMatchObject({ items: [] });
     }
-  }, 20_000);
+  });
   const photo = await newFile('a.jpg', 300_000);
   anna.holdFiles();
   personal!.sendAttachment(photo.meta, photo.bytes, {}, () => {}).catch(() => {});
-  await vi.waitFor(async () => expect(await boris.texts(anna)).toContain('Фото'), 20_000);
+  await vi.waitFor(async () => expect(await boris.texts(anna)).toContain('Фото'));
   anna.goOffline();
   for (const chat of await chatsOf(anna, boris)) {
     const theirs = chat.messages.findLast(({ from }) => from === 'peer')!;
@@ -246,17 +246,17 @@ test('what waited to be sent when all chats had to become secure arrives, and ho
   await server.requireSecureChats(true);
   anna = await startSecurePhone('Anna', left[0]);
   boris = await startSecurePhone('Boris', left[1]);
-  for (const chat of await chatsOf(anna, boris)) await vi.waitFor(() => chat.sendText('And now?'), 40_000);
+  for (const chat of await chatsOf(anna, boris)) await vi.waitFor(() => chat.sendText('And now?'));
   const [letter] = await anna.letters();
   await (await anna.dialog(boris)).conversation.letters.retrySocial(letter!.id);
-  await vi.waitFor(async () => expect(await boris.letters()).toMatchObject([{ title: 'For you' }]), 20_000);
+  await vi.waitFor(async () => expect(await boris.letters()).toMatchObject([{ title: 'For you' }]));
   await vi.waitFor(async () => {
     for (const { messages, target } of await chatsOf(boris, anna)) {
       const texts = messages.flatMap(({ deleted, mediaDownload, text }) => (deleted || mediaDownload ? [] : text));
       expect(texts.sort()).toEqual(['And now?', 'Hello', ...(target.startsWith('personal') ? ['Unsent', 'Фото'] : [])]);
       expect(JSON.stringify(messages)).toMatch(/"(readAt|readBy)".*👍|👍.*"(readAt|readBy)"/);
     }
-  }, 30_000);
+  });
   for (const phone of [anna, boris]) phone.kill();
 });
 
@@ -274,14 +274,14 @@ test('an account that is about to be deleted leaves its group to the others, who
   offline.mockRejectedValue(new ServerRequestError('The account is gone', 401));
   await leaveSecureGroups(anna.key);
   offline.mockRestore();
-  await vi.waitFor(async () => (await anna.chat(groupId)).sendText('Bye'), 20_000);
-  await vi.waitFor(async () => expect((await boris.chat(groupId)).messages).toHaveLength(2), 20_000);
+  await vi.waitFor(async () => (await anna.chat(groupId)).sendText('Bye'));
+  await vi.waitFor(async () => expect((await boris.chat(groupId)).messages).toHaveLength(2));
   await leaveSecureGroups(anna.key);
   anna.kill();
   await vi.waitFor(async () => {
     await boris.refresh();
     expect(boris.groups.groups).toMatchObject([{ members: [{ publicKey: boris.key, role: 'admin' }] }]);
-  }, 20_000);
+  });
   await (await boris.chat(groupId)).sendText('Alone');
   boris.kill();
 });

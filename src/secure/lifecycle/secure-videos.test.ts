@@ -14,7 +14,7 @@ afterAll(async () => {
 });
 
 const shows = (phone: VideoPhone, other: VideoPhone, films: Awaited<ReturnType<VideoPhone['films']>>) =>
-  vi.waitFor(async () => expect(await phone.films(other)).toEqual(films), 40_000);
+  vi.waitFor(async () => expect(await phone.films(other)).toEqual(films));
 
 /** Spoils the next replies from these paths. Gives the paths that are still to be asked. */
 function spoil(paths: readonly string[], fault: 'lost' | 'damaged' | 'late' = 'lost'): string[] {
@@ -45,7 +45,7 @@ test('videos in a secure chat can be played before their end has come, and arriv
   const photo = await newFile('a.jpg', 300_000);
   const parts = spoil(['files/read'], 'late');
   await (await anna.dialog(boris)).conversation.sendAttachment(photo.meta, photo.bytes, {}, () => {});
-  await vi.waitFor(() => expect(parts).toEqual([]), 20_000);
+  await vi.waitFor(() => expect(parts).toEqual([]));
   let goOn = pauseEncoders(4);
   const sending = anna.film(boris, 'Lake');
   await shows(boris, anna, { Lake: 'beginning' });
@@ -54,7 +54,7 @@ test('videos in a secure chat can be played before their end has come, and arriv
   await sending;
   await shows(boris, anna, { Lake: 'whole' });
   const isHere = async () => expect((await boris.dialog(anna)).messages[0]!.mediaDownload).toBeUndefined();
-  await vi.waitFor(isHere, 20_000);
+  await vi.waitFor(isHere);
 
   const replies = spoil(['v2/start', 'append', 'v2/segments', 'v2/finalize', 'v2/ack']);
   await boris.film(anna, 'Sea');
@@ -97,7 +97,7 @@ test('videos in a secure chat can be played before their end has come, and arriv
   ] as const) {
     await shows(phone, other, { ...films, Fields: 'whole' });
     const statuses = async () => new Set((await phone.dialog(other)).messages.map(({ status }) => status));
-    await vi.waitFor(async () => expect(await statuses()).toEqual(new Set(['delivered'])), 20_000);
+    await vi.waitFor(async () => expect(await statuses()).toEqual(new Set(['delivered'])));
     await vi.waitFor(() => expect(recordsOf(phone)).toEqual([]));
   }
   for (const phone of [anna, boris]) phone.kill();

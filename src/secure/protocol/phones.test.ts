@@ -62,10 +62,10 @@ test('people whose chats are secure send texts, files and recordings, with one c
   await anna.dialog(boris);
   await boris.dialog(anna);
 
-  await vi.waitFor(() => anna.create({ kind: 'peer', peer: boris.key }, [boris]), 20_000);
+  await vi.waitFor(() => anna.create({ kind: 'peer', peer: boris.key }, [boris]));
   await boris.join({ kind: 'peer', peer: anna.key });
   const group = { kind: 'group', groupId } as const;
-  await vi.waitFor(() => anna.create(group, [boris, vera]), 20_000);
+  await vi.waitFor(() => anna.create(group, [boris, vera]));
   for (const other of [boris, vera]) await other.join(group);
 
   const recording = (bytes: number) => ({
@@ -106,14 +106,14 @@ test('people whose chats are secure send texts, files and recordings, with one c
       const ids = new Set([personal[0]!, common[0]!].flatMap(({ messages }) => messages.map(({ id }) => id)));
       expect(accepted.size).toBeGreaterThanOrEqual(least);
       expect([...accepted].filter(id => !ids.has(id))).toEqual([]);
-    }, 30_000);
+    });
 
   for (const name of names) await say(name, 0);
   await agree(15);
 
   for (const name of ['Anna', 'Vera']) await say(name, 1);
   // In a secure group nothing is taken on before the server has said who belongs to it.
-  await vi.waitFor(() => expect(accepted.size).toBe(24), 20_000);
+  await vi.waitFor(() => expect(accepted.size).toBe(24));
   await say('Boris', 1);
   await server.close();
   await vi.waitFor(() => server.start());
@@ -139,11 +139,11 @@ test('people whose chats are secure send texts, files and recordings, with one c
   await vi.waitFor(async () => {
     for (const phone of [first, second]) expect(await listed(phone)).toEqual(['active', 'Anna admin', 'Boris admin']);
     expect((await listed(third))[0]).toBe('left');
-  }, 20_000);
+  });
   await (await first.chat(groupId)).sendText('Just us');
   await vi.waitFor(async () => {
     expect((await second.chat(groupId)).messages.map(({ text }) => text)).toContain('Just us');
-  }, 20_000);
+  });
   for (const phone of phones) phone.kill();
   await server.close();
   await rm(folder, { recursive: true });

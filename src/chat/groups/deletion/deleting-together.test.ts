@@ -13,7 +13,7 @@ test('whoever was away sees what the others see: what was deleted for all is gon
     vi.waitFor(async () => {
       await phone.refresh();
       expect([phone.name, await texts(phone)]).toEqual([phone.name, expected]);
-    }, 10_000);
+    });
 
   const chat = await anna.chat(id);
   for (const text of ['one', 'two', 'three']) await chat.sendText(text);

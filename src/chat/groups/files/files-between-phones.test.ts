@@ -6,7 +6,7 @@ import { newEncoder, PART } from '../video/encoder.fixture';
 
 afterEach(() => vi.unstubAllGlobals());
 
-const soon = <Result>(check: () => Result | Promise<Result>) => vi.waitFor(check, 20_000);
+const soon = <Result>(check: () => Result | Promise<Result>) => vi.waitFor(check);
 
 test('files, recordings and videos reach those who are in the group, and nobody else', async () => {
   const { phones } = await startFriends();

@@ -8,7 +8,7 @@ test('an author learns who has got and read a message, and everybody sees the re
   const own = () => anna!.messages[0];
 
   await anna!.sendText('Who comes?');
-  await vi.waitFor(() => expect(own()).toMatchObject({ status: 'delivered' }), 10_000);
+  await vi.waitFor(() => expect(own()).toMatchObject({ status: 'delivered' }));
   expect(own()!.readAt).toBeUndefined();
   for (const chat of [boris!, vera!]) {
     await chat.markRead(chat.messages.map(message => message.id));
@@ -19,7 +19,7 @@ test('an author learns who has got and read a message, and everybody sees the re
     expect(Object.keys(message?.groupReactions ?? {}).sort()).toEqual([phones[1]!.key, phones[2]!.key].sort());
     expect(message!.readAt).toBeGreaterThan(0);
   };
-  await vi.waitFor(() => [anna, boris, vera].forEach(isKnown), 10_000);
+  await vi.waitFor(() => [anna, boris, vera].forEach(isKnown));
   expect([anna, boris, vera].map(chat => chat!.controls.length)).toEqual([0, 0, 0]);
 
   phones[0] = await startGroupPhone('Anna', server, phones[0]!.kill());

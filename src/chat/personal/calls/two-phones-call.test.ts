@@ -7,9 +7,6 @@ import { connectPhones, newPhone, type Phone, restartableServer, startPhone } fr
 type Server = Awaited<ReturnType<typeof restartableServer>>;
 type CallingPhone = Awaited<ReturnType<typeof withCalls>>;
 
-/** Long enough for a busy machine: only a test that fails waits for it. */
-const DEADLINE_MS = 30_000;
-
 let folder: string;
 let server: Server;
 let anna: CallingPhone;
@@ -50,7 +47,7 @@ const other = (phone: Phone) => (phone === anna ? boris : anna);
 const callOf = (phone: Phone) => phone.hub.dialogs.get(other(phone).key)!.call;
 
 async function phasesBecome(ofAnna: string, ofBoris: string): Promise<void> {
-  await vi.waitFor(() => expect([callOf(anna).phase, callOf(boris).phase]).toEqual([ofAnna, ofBoris]), DEADLINE_MS);
+  await vi.waitFor(() => expect([callOf(anna).phase, callOf(boris).phase]).toEqual([ofAnna, ofBoris]));
 }
 
 /** The newest line in the list of calls. */
@@ -85,7 +82,7 @@ test.each([-20, 0, 20])('two who call each other at the same moment get one call
   await vi.waitFor(() => {
     expect([callOf(anna).phase, callOf(boris).phase].sort()).toEqual(['incoming', 'ringing']);
     expect(callOf(anna).session).toBe(callOf(boris).session);
-  }, DEADLINE_MS);
+  });
   const called = callOf(anna).phase === 'incoming' ? anna : boris;
   await called.hub.accept(other(called).key);
   await phasesBecome('connecting', 'connecting');
@@ -104,7 +101,7 @@ test.each([
   await phasesBecome('ringing', 'incoming');
   await hangUp();
   await phasesBecome('ended', 'ended');
-  await vi.waitFor(() => expect([logged(anna), logged(boris)]).toEqual([ofAnna, ofBoris]), DEADLINE_MS);
+  await vi.waitFor(() => expect([logged(anna), logged(boris)]).toEqual([ofAnna, ofBoris]));
   expect(callOf(boris)).toMatchObject({ video: true, endReason: expect.stringMatching('declined|cancelled') });
 });
 
@@ -133,9 +130,9 @@ test.each([
 ])('whoever %s with somebody else finds the call among the missed ones', async (_what, occupy) => {
   occupy();
   await anna.hub.call(boris.key);
-  await vi.waitFor(() => expect(logged(anna)).toBe('Абонент разговаривает'), DEADLINE_MS);
+  await vi.waitFor(() => expect(logged(anna)).toBe('Абонент разговаривает'));
   const { id } = anna.hub.logs[0]!;
-  await vi.waitFor(() => expect(boris.hub.logs[0]).toMatchObject({ id, reason: 'Пропущенный звонок' }), DEADLINE_MS);
+  await vi.waitFor(() => expect(boris.hub.logs[0]).toMatchObject({ id, reason: 'Пропущенный звонок' }));
   boris.hub.active = undefined;
 });
 
@@ -211,7 +208,7 @@ test('whoever was called while the app was dead hears of it, once', async () => 
   await vi.waitFor(() => {
     expect(logged(boris)).toBe('Пропущенный звонок');
     expect(boris.hub.missedHomeCalls(anna.key)).toBe(1);
-  }, DEADLINE_MS);
+  });
   boris.hub.dismissHomeAlerts(anna.key);
   expect(boris.hub.missedHomeCalls(anna.key)).toBe(0);
 });
@@ -224,11 +221,11 @@ test('a call rings on when the app is started anew, and on all devices until one
   boris = await withCalls(await startPhone('Boris', server, left));
   await phasesBecome('ringing', 'incoming');
   const ofTablet = () => tablet.hub.dialogs.get(anna.key)!.call.phase;
-  await vi.waitFor(() => expect(ofTablet()).toBe('incoming'), DEADLINE_MS);
+  await vi.waitFor(() => expect(ofTablet()).toBe('incoming'));
 
   await boris.hub.accept(anna.key);
   await phasesBecome('connecting', 'connecting');
-  await vi.waitFor(() => expect(ofTablet()).toBe('idle'), DEADLINE_MS);
+  await vi.waitFor(() => expect(ofTablet()).toBe('idle'));
   expect(logged(tablet)).toBe('Вы ответили на другом устройстве');
   // What belongs to the call is left to the device that has it.
   await anna.hub.hangup(boris.key);
@@ -247,7 +244,7 @@ test.each(['declines it late', 'rang on without a network'])(
     // What it has asked before, it hears while the other one starts.
     vi.spyOn(tablet.hub.api!, 'nativeCallStatus').mockResolvedValue({ active: true });
     boris = await withCalls(await startPhone('Boris', server, left));
-    await vi.waitFor(() => expect(conversation.calls.call.phase).toBe('incoming'), DEADLINE_MS);
+    await vi.waitFor(() => expect(conversation.calls.call.phase).toBe('incoming'));
     await phasesBecome('ringing', 'incoming');
 
     await boris.hub.accept(anna.key);
@@ -258,7 +255,7 @@ test.each(['declines it late', 'rang on without a network'])(
       await expect(conversation.calls.hangup('Пропущенный звонок')).rejects.toThrow('No network');
       send.mockRestore();
       tablet.hub.wake();
-      await vi.waitFor(() => expect(tablet.hub.logs[0]).not.toHaveProperty('untold'), DEADLINE_MS);
+      await vi.waitFor(() => expect(tablet.hub.logs[0]).not.toHaveProperty('untold'));
     }
     await anna.hub.poll();
     await phasesBecome('connecting', 'connecting');
@@ -301,8 +298,8 @@ test('whoever hangs up without a network is heard as soon as there is one', asyn
   send.mockRestore();
   anna.hub.wake();
   await phasesBecome('ended', 'ended');
-  await vi.waitFor(() => expect(logged(boris)).toBe('Пропущенный звонок'), DEADLINE_MS);
-  await vi.waitFor(() => expect(anna.hub.logs[0]).not.toHaveProperty('untold'), DEADLINE_MS);
+  await vi.waitFor(() => expect(logged(boris)).toBe('Пропущенный звонок'));
+  await vi.waitFor(() => expect(anna.hub.logs[0]).not.toHaveProperty('untold'));
 });
 
 test('a call that the server calls over was taken back, whichever of the two is heard first', async () => {
@@ -311,7 +308,7 @@ test('a call that the server calls over was taken back, whichever of the two is 
   const { session } = callOf(anna);
   await anna.hub.api!.releaseCall(session, anna.hub.instance);
   boris.hub.system!.check();
-  await vi.waitFor(() => expect(callOf(boris)).toMatchObject({ phase: 'ended', endReason: 'cancelled' }), DEADLINE_MS);
+  await vi.waitFor(() => expect(callOf(boris)).toMatchObject({ phase: 'ended', endReason: 'cancelled' }));
   await anna.hub.hangup(boris.key);
   expect(callOf(boris).reason).toBe('Собеседник отменил звонок');
   expect(logged(boris)).toBe('Пропущенный звонок');
@@ -324,7 +321,7 @@ test('a call rings on while the server is started anew, and can be answered', as
   await server.start();
   for (const phone of [anna, boris]) {
     const isOn = () => phone.hub.api!.nativeCallStatus(callOf(phone).session, other(phone).key);
-    await vi.waitFor(async () => expect(await isOn()).toEqual({ active: true }), DEADLINE_MS);
+    await vi.waitFor(async () => expect(await isOn()).toEqual({ active: true }));
     phone.hub.system!.check();
     await phone.hub.poll();
   }

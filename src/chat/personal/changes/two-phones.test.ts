@@ -13,14 +13,14 @@ test('what one changes while the phone of the other is off holds there too', asy
   const chat = (await anna.dialog(boris)).conversation!;
   const chatOfBoris = (await boris.dialog(anna)).conversation!;
   for (const text of ['One', 'Two', 'Three']) await chat.sendText(text);
-  await vi.waitFor(async () => expect(await boris.texts(anna)).toEqual(['One', 'Two', 'Three']), 10_000);
+  await vi.waitFor(async () => expect(await boris.texts(anna)).toEqual(['One', 'Two', 'Three']));
   const [one, two, three] = chat.messages;
   await chatOfBoris.markRead([one!.id]);
   await chatOfBoris.react({ id: two!.id, from: 'peer' }, '👍');
   await vi.waitFor(() => {
     expect(chat.messages[0]!.readAt).toBeDefined();
     expect(chat.messages[1]!.reactions?.peer?.emoji).toBe('👍');
-  }, 10_000);
+  });
 
   const left = boris.kill();
   const place = { latitude: 55, longitude: 37, accuracy: 10, updatedAt: Date.now() };
@@ -37,7 +37,7 @@ test('what one changes while the phone of the other is off holds there too', asy
     const { messages } = await borisAgain.dialog(anna);
     expect(messages.map(({ text }) => text)).toEqual(['Two', 'Here']);
     expect(messages[1]!.location!.stoppedAt).toBeDefined();
-  }, 10_000);
+  });
   anna.kill();
   borisAgain.kill();
   await server.close();

@@ -16,7 +16,7 @@ test('who is blocked learns that the place is no longer shared, and follows nobo
   const id = await conversation.locations.startLocation(at(55), HOUR, '');
   const place = async () => (await boris.dialog(anna)).messages[0]?.location;
   const seen = async () => (await place())?.latitude;
-  await vi.waitFor(async () => expect(await seen()).toBe(55), 20_000);
+  await vi.waitFor(async () => expect(await seen()).toBe(55));
 
   const { server: api } = conversation;
   const { send } = api!;
@@ -25,13 +25,13 @@ test('who is blocked learns that the place is no longer shared, and follows nobo
     return send.apply(api!, envelope);
   };
   await anna.setBlocked(boris, true);
-  await vi.waitFor(async () => expect(await place()).toHaveProperty('stoppedAt'), 20_000);
+  await vi.waitFor(async () => expect(await place()).toHaveProperty('stoppedAt'));
   await anna.setBlocked(boris, false);
   const again = await anna.dialog(boris);
   expect(again.conversation).not.toBe(conversation);
   await again.conversation.locations.updateLocation(id, at(56));
   await again.conversation.sendText('Hello again');
-  await vi.waitFor(async () => expect(await boris.texts(anna)).toContain('Hello again'), 20_000);
+  await vi.waitFor(async () => expect(await boris.texts(anna)).toContain('Hello again'));
   expect(await seen()).toBe(55);
   for (const phone of [anna, boris]) phone.kill();
   await server.close();

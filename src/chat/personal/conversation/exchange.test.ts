@@ -33,9 +33,7 @@ async function openChat(owner: TestPerson, peer: TestPerson, epoch: string, cont
 type Chat = Awaited<ReturnType<typeof openChat>>;
 const textsOf = ({ shown }: Chat) => shown.messages.map(({ text, status }) => `${text} (${status})`);
 
-test('a text that was stored as the app was killed arrives once, and the answer comes back', {
-  timeout: 60_000,
-}, async () => {
+test('a text that was stored as the app was killed arrives once, and the answer comes back', async () => {
   const [anna, boris] = [await registeredPerson('Anna', server), await registeredPerson('Boris', server)];
   const epoch = await connect(anna, boris);
   const killed = await openChat(anna, boris, epoch);
@@ -46,12 +44,12 @@ test('a text that was stored as the app was killed arrives once, and the answer 
   const ofBoris = await openChat(boris, anna, epoch);
   await ofAnna.connect();
   await ofBoris.connect();
-  await vi.waitFor(() => expect(textsOf(ofBoris)).toEqual(['Hello (delivered)']), 10_000);
+  await vi.waitFor(() => expect(textsOf(ofBoris)).toEqual(['Hello (delivered)']));
   await ofBoris.chat.sendText('Hello to you');
   await vi.waitFor(() => {
     for (const chat of [ofAnna, ofBoris]) {
       expect(textsOf(chat)).toEqual(['Hello (delivered)', 'Hello to you (delivered)']);
     }
-  }, 10_000);
+  });
   for (const { chat } of [ofAnna, ofBoris]) await chat.closeAndWait();
 });

@@ -6,6 +6,7 @@ import { type PeerPacketType, type SealedBox, seal } from '@/core/crypto/sealed-
 import { type SharedContact, saveSharedContact } from '@/model/contacts/contact-list';
 import { accessClient } from '@/net/api/access/access-client';
 import { deviceTokenKey } from '@/net/api/access/device-token';
+import { quickenTime } from '@/net/test-server/quick-time';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { randomBytes } from '@/platform/random';
 import { type ServerSettings, startServer } from '../../../../server/start';
@@ -15,6 +16,8 @@ import { Messenger } from '../messenger/messenger';
 
 /** This device, with a hub that is still to be started, and friends who write to it from elsewhere. All goes with the test. */
 export async function connectedHub(names: readonly string[], settings: ServerSettings = {}) {
+  // How often it asks, and what it takes for slow, must not depend on how busy the machine is.
+  quickenTime(1);
   resetDevice();
   await nativeProfile.initialize();
   const server = await startServer({ development: true, log: () => {}, ...settings });
@@ -40,6 +43,7 @@ export async function connectedHub(names: readonly string[], settings: ServerSet
     hub.close();
     await server.close();
     vi.restoreAllMocks();
+    vi.unstubAllGlobals();
   });
   return { server, me, friends, changed, sound, hub };
 }
@@ -50,7 +54,7 @@ export async function settled(hub: Messenger): Promise<void> {
     expect([...hub.dialogs.values()].every(({ initialized }) => initialized)).toBe(true);
     expect(hub).toMatchObject({ eventsReady: true, wakePending: false, pollWork: undefined });
     expect(hub.histories.hydrateDialogs()).toBeUndefined();
-  }, 5000);
+  });
 }
 
 export class Friend {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { raceAbort } from '@/basics/abort';
 import { ServerClient } from '@/net/api/client/server-client';
+import { freePort } from '@/net/test-server/free-port';
 import { appState } from '@/platform/app-state.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { startServer } from '../../../../server/start';
@@ -19,14 +20,14 @@ test('a poll in which nothing has changed reads nothing from the disk and draws 
   const requests = vi.spyOn(ServerClient.prototype, 'request');
   await hub.start();
   await settled(hub);
-  await vi.waitFor(() => expect(requests.mock.calls.map(([path]) => path)).toContain('/api/ack'), 5000);
+  await vi.waitFor(() => expect(requests.mock.calls.map(([path]) => path)).toContain('/api/ack'));
   const presence = hub.presence.get(friends[0]!.key);
 
   // What has happened until now is drawn first, by the poll that may still run, too.
   await hub.poll();
   changed.mockClear();
   hub.emitSoon();
-  await vi.waitFor(() => expect(changed).toHaveBeenCalled(), 5000);
+  await vi.waitFor(() => expect(changed).toHaveBeenCalled());
   changed.mockClear();
   const reads = (['getItem', 'multiGet', 'getKeys', 'getAllKeys', 'write'] as const).map(name =>
     vi.spyOn(keyValueStore, name),
@@ -75,7 +76,7 @@ test('what has piled up comes in order and once, without a storm of redraws and 
   await vi.waitFor(() => {
     expect(boris.texts(hub)).toEqual(written);
     expect(vera.texts(hub)).toEqual(written);
-  }, 10_000);
+  });
   const passed = Date.now() - begun;
   // The chats that were loaded, and after that ten redraws in a second.
   expect(changed.mock.calls.length).toBeLessThan(15 + passed / 100);
@@ -98,7 +99,7 @@ test('a contact who sends nonsense, and one whose history is damaged, hold up no
   await boris.write('Sorry');
   await gleb.write('Hello');
   await hub.start();
-  await vi.waitFor(() => expect([gleb.texts(hub), boris.texts(hub)]).toEqual([['Hello'], ['Sorry']]), 3000);
+  await vi.waitFor(() => expect([gleb.texts(hub), boris.texts(hub)]).toEqual([['Hello'], ['Sorry']]));
   expect(hub.server).toBe('online');
   expect(vera.dialog(hub).error).not.toBe('');
   // It waits until the chat can be opened.
@@ -123,7 +124,7 @@ test('something large that no device can read is not fetched every few seconds, 
   };
   expect([10_000, 120_000].map(isDueAfter)).toEqual([false, true]);
   await boris.write('Hello');
-  await vi.waitFor(() => expect(boris.texts(hub)).toEqual(['Hello']), 3000);
+  await vi.waitFor(() => expect(boris.texts(hub)).toEqual(['Hello']));
 });
 
 test('what has to wait for another message is looked for again soon, however much came with it', async () => {
@@ -150,7 +151,7 @@ test('what has to wait for another message is looked for again soon, however muc
   await vi.waitFor(() => {
     hub.inboxAt = Date.now() - 10_000;
     expect([boris.texts(hub).length, hub.inboxDue()]).toEqual([20, true]);
-  }, 3000);
+  });
 });
 
 test('a hundred messages that no device can take hide nothing of what the same person writes next', async () => {
@@ -161,7 +162,7 @@ test('a hundred messages that no device can take hide nothing of what the same p
   await settled(hub);
   for (const text of ['One', 'Two']) {
     await boris.write(text);
-    await vi.waitFor(() => expect(boris.texts(hub)).toContain(text), 5000);
+    await vi.waitFor(() => expect(boris.texts(hub)).toContain(text));
   }
 });
 
@@ -175,12 +176,12 @@ test('on a network that is too slow for all that waits texts come first, and an 
     return part?.room === 2 ** 16 ? read.call(this, sender, part, signal) : endless(signal);
   });
   await friends[0]!.write('Hello');
-  await vi.waitFor(() => expect(friends[0]!.texts(hub)).toEqual(['Hello']), 9000);
-  await vi.waitFor(() => expect(endless).toHaveBeenCalledTimes(2), 3000);
+  await vi.waitFor(() => expect(friends[0]!.texts(hub)).toEqual(['Hello']));
+  await vi.waitFor(() => expect(endless).toHaveBeenCalledTimes(2));
   const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue(true);
   const call = { type: 'offer', sdp: SOUND, session: randomHex(32), voice: true };
   const id = await friends[0]!.send('offer', call, 'signal');
-  await vi.waitFor(() => expect(deliver.mock.calls[0]?.[0]).toMatchObject({ id }), 3000);
+  await vi.waitFor(() => expect(deliver.mock.calls[0]?.[0]).toMatchObject({ id }));
 });
 
 /** From now on the server answers the question who is there only when it is told to. */
@@ -225,7 +226,7 @@ test('how a call stands is asked while the server still looks who is there', asy
   const call = { type: 'offer', sdp: SOUND, session: randomHex(32), voice: true };
   hub.wake();
   await friends[0]!.send('offer', call, 'signal');
-  await vi.waitFor(() => expect(ask).toHaveBeenCalledWith(call.session, friends[0]!.key), 3000);
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledWith(call.session, friends[0]!.key));
   answer();
 });
 
@@ -247,7 +248,7 @@ test('a call rings without waiting until a slow network has brought what came af
   await vi.waitFor(() => {
     answer();
     expect(deliver.mock.calls[0]?.[0]).toMatchObject({ id });
-  }, 3000);
+  });
 });
 
 test('during a call the next signals are read before the poll that runs has ended', async () => {
@@ -299,17 +300,18 @@ test('during a call a slow network brings signals while others keep coming', asy
 test('a lost connection is noticed and found again without a flood of requests', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'rivu-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const { hub, friends, server } = await connectedHub(['Boris'], { folder });
+  const settings = { folder, port: await freePort() };
+  const { hub, friends, server } = await connectedHub(['Boris'], settings);
   const boris = friends[0]!;
   await hub.start();
   await settled(hub);
   const requests = vi.spyOn(ServerClient.prototype, 'request');
   await server.close();
-  await vi.waitFor(() => expect(hub.server).toBe('offline'), 3000);
+  await vi.waitFor(() => expect(hub.server).toBe('offline'));
   await new Promise(resolve => setTimeout(resolve, 3000));
   expect(requests.mock.calls.length).toBeLessThan(5);
-  const again = await startServer({ development: true, log: () => {}, folder, port: server.port });
+  const again = await startServer({ development: true, log: () => {}, ...settings });
   onTestFinished(() => again.close());
   await boris.write('Back again');
-  await vi.waitFor(() => expect(boris.texts(hub)).toEqual(['Back again']), 10_000);
+  await vi.waitFor(() => expect(boris.texts(hub)).toEqual(['Back again']));
 });

@@ -53,7 +53,7 @@ test('what somebody writes who was just let in again on another device is read h
   await settled(hub);
   await me.post('/api/blocks', { peer: boris.key, blocked: false });
   await boris.write('Good to see you');
-  await vi.waitFor(() => expect(boris.texts(hub)).toEqual(['Good to see you']), 5000);
+  await vi.waitFor(() => expect(boris.texts(hub)).toEqual(['Good to see you']));
 });
 
 test('whoever is removed by a contact learns of it, also after a restart, unless they did so themselves or have met anew', async () => {
@@ -151,7 +151,7 @@ test('whoever is added can be written to before the next regular poll', async ()
   const { pairEpoch: _, ...boris } = friends[0]!.dialog(hub).contact;
   const vera = randomHex(64);
   await saveSharedContact({ ...boris, publicKey: vera, accountId: randomHex(32), name: 'Vera' });
-  await vi.waitFor(() => expect(hub.dialogs.get(vera)?.initialized).toBe(true), 3000);
+  await vi.waitFor(() => expect(hub.dialogs.get(vera)?.initialized).toBe(true));
 });
 
 test('new names and photos are found, also behind a profile that cannot be read', async () => {
@@ -234,7 +234,7 @@ test.each([
     for (const { peer } of items) await saveSharedContact(peer);
     hub.wake();
     const sent = [{ text: 'Hello' }, { attachment: meta }].map(message => ({ ...message, status: 'queued' }));
-    await vi.waitFor(() => expect(hub.dialogs.get(boris.key)?.messages).toMatchObject(sent), 5000);
+    await vi.waitFor(() => expect(hub.dialogs.get(boris.key)?.messages).toMatchObject(sent));
     expect((await boris.get('/api/inbox')).body.items).toHaveLength(2);
     expect(await listContacts()).toMatchObject([own]);
   },
@@ -251,7 +251,7 @@ test('somebody known from a card alone, whom the user has deleted, can become a 
 
   await byLink(me, boris);
   await saveContact(met);
-  await vi.waitFor(() => expect(hub.dialogs.get(boris.key)?.initialized).toBe(true), 5000);
+  await vi.waitFor(() => expect(hub.dialogs.get(boris.key)?.initialized).toBe(true));
   await hub.dialogs.get(boris.key)!.conversation.sendText('Hello');
   expect((await boris.get('/api/inbox')).body.items).toHaveLength(1);
 });

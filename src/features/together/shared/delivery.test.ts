@@ -49,10 +49,10 @@ test('everybody in a room gets one card for each surprise, though the app is kil
     const { deliver } = await start(content);
     const delivery = deliver();
     for (const other of [boris, vera]) {
-      await vi.waitFor(async () => expect(await titlesAt(phones[0], other)).toEqual(titles.sort()), 20_000);
+      await vi.waitFor(async () => expect(await titlesAt(phones[0], other)).toEqual(titles.sort()));
       // What it has sent before this has arrived, too.
       await (await phones[0].dialog(other)).conversation.sendText(phone);
-      await vi.waitFor(async () => expect(await other.texts(phones[0])).toContain(phone), 20_000);
+      await vi.waitFor(async () => expect(await other.texts(phones[0])).toContain(phone));
       expect(await titlesAt(other, phones[0])).toEqual(titles);
       expect(await timesAt(phones[0], other)).toEqual(await timesAt(other, phones[0]));
     }
@@ -81,7 +81,7 @@ test('whoever the card is taken back from leaves the room, and the others stay',
     return phone.groups.groups.filter(({ state }) => state === 'active').flatMap(({ members }) => members.length);
   };
   const takeBack = async (from: GroupPhone, scope: 'me' | 'all') => {
-    await vi.waitFor(async () => expect(await titlesAt(from, anna)).toEqual([title]), 20_000);
+    await vi.waitFor(async () => expect(await titlesAt(from, anna)).toEqual([title]));
     const { conversation } = await anna.dialog(from);
     const card = conversation.messages.find(({ text }) => parseTogetherSharedCard(text))!;
     await conversation.deleteMessages([card], scope);
@@ -89,7 +89,7 @@ test('whoever the card is taken back from leaves the room, and the others stay',
   };
   await takeBack(boris, 'me');
   await takeBack(vera, 'all');
-  await vi.waitFor(async () => expect(await membersAt(vera)).toEqual([]), 20_000);
+  await vi.waitFor(async () => expect(await membersAt(vera)).toEqual([]));
   expect(await membersAt(boris)).toEqual([2]);
   delivery.close();
 });

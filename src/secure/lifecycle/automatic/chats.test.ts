@@ -263,7 +263,7 @@ test('another profile that is opened meanwhile ends the work', async () => {
   await second.chats.run();
   const written = first.chats.prepare(await first.intent(chat));
   written.catch(() => {});
-  await vi.waitFor(async () => expect(await first.chats.tools.proofs.challenges()).toHaveLength(1), 10_000);
+  await vi.waitFor(async () => expect(await first.chats.tools.proofs.challenges()).toHaveLength(1));
   first.leave();
   await expect(written).rejects.toThrow('SECURE_CLOSED');
   await expect(first.chats.run()).rejects.toThrow('SECURE_CLOSED');

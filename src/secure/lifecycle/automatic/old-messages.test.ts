@@ -47,7 +47,7 @@ function write(chat: OpenChat, text: string): Promise<void> {
     await chat.sendText(text, stored).catch(failure => {
       if (!stored.mock.calls.length) throw failure;
     });
-  }, 90_000);
+  });
 }
 
 test('what waits at the server when all chats must become secure is read in its chat, once, however often the app is killed', async () => {
@@ -72,7 +72,7 @@ test('what waits at the server when all chats must become secure is read in its 
   await vi.waitFor(async () => {
     const texts = ['While you were away', 'And now?'];
     expect(await textsOf(boris, anna, groupId)).toEqual([texts, texts]);
-  }, 30_000);
+  });
   for (const phone of [anna, boris]) phone.kill();
 });
 
@@ -86,13 +86,13 @@ test('somebody with the old app is read as ever, and keeps no other chat from be
     for (const chat of await chatsOf(phone, other, groupId)) await write(chat, text);
   };
   const isRead = (phone: GroupPhone, other: GroupPhone, ...texts: string[]) =>
-    vi.waitFor(async () => expect(await textsOf(phone, other, groupId)).toEqual([texts, texts]), 30_000);
+    vi.waitFor(async () => expect(await textsOf(phone, other, groupId)).toEqual([texts, texts]));
 
   await writeBoth(boris, anna, 'Hello');
   await isRead(anna, boris, 'Hello');
   for (const chat of await chatsOf(anna, boris, groupId)) await chat.markRead([chat.messages[0]!.id]);
   await write((await anna.dialog(clara)).conversation, 'Hello');
-  await vi.waitFor(async () => expect(await clara.texts(anna)).toEqual(['Hello']), 30_000);
+  await vi.waitFor(async () => expect(await clara.texts(anna)).toEqual(['Hello']));
   await writeBoth(boris, anna, 'Still here');
   await isRead(anna, boris, 'Hello', 'Still here');
   await boris.publish();
@@ -104,7 +104,7 @@ test('somebody with the old app is read as ever, and keeps no other chat from be
   await vi.waitFor(async () => {
     const [{ messages }] = (await chatsOf(boris, anna, groupId)) as [OpenChat];
     expect(messages[0]).toMatchObject({ readAt: expect.any(Number) });
-  }, 30_000);
+  });
   for (const phone of [anna, boris, clara]) phone.kill();
 });
 
@@ -116,19 +116,19 @@ test('what an old phone still sends to a secure chat stays out of it, and keeps 
   const left = boris.kill();
   boris = await startApp('Boris', true, left);
   await write((await anna.dialog(boris)).conversation, 'Hello');
-  await vi.waitFor(async () => expect(await boris.texts(anna)).toEqual(['Hello']), 30_000);
+  await vi.waitFor(async () => expect(await boris.texts(anna)).toEqual(['Hello']));
   boris.kill();
 
   const old = await startApp('Boris', false, left);
   const saved = vi.fn<(id: string) => void>();
   await (await old.dialog(anna)).conversation.sendText('From a drawer', saved);
   const [id] = saved.mock.calls[0]!;
-  await vi.waitFor(async () => expect(await anna.keptMessage(id)).toMatchObject({ ready: false }), 30_000);
+  await vi.waitFor(async () => expect(await anna.keptMessage(id)).toMatchObject({ ready: false }));
   await connectPhones(anna, clara);
   await write((await anna.dialog(clara)).conversation, 'Hello');
-  await vi.waitFor(async () => expect(await clara.texts(anna)).toEqual(['Hello']), 30_000);
+  await vi.waitFor(async () => expect(await clara.texts(anna)).toEqual(['Hello']));
   expect(await anna.texts(boris)).toEqual(['Hello']);
   const isMoved = async () => expect(await anna.keptMessage(id)).toMatchObject({ label: 'From a drawer', ready: true });
-  await vi.waitFor(isMoved, 20_000);
+  await vi.waitFor(isMoved);
   for (const phone of [anna, old, clara]) phone.kill();
 });

@@ -28,7 +28,6 @@ async function expectWhole({ chat, shown }: Started, id: string, { bytes }: Load
 
 test.each(['killed', 'one failure'] as const)(
   'a file is here whole before anybody hears of it, whichever write is the last (%s)',
-  { timeout: 60_000 },
   async kind => {
     const file = await newFile('a.jpg', 2 * FILE_PART_BYTES + 1);
     const phone = copyOfDevice();

@@ -20,7 +20,6 @@ const storedParts = () =>
 
 test.each(['killed', 'one failure'] as const)(
   'a photo goes on where it was cut, whichever write is the last, and each part has the same bytes (%s)',
-  { timeout: 60_000 },
   async kind => {
     const file = await newFile('a.jpg', 2 * FILE_PART_BYTES + 1);
     const phone = copyOfDevice();

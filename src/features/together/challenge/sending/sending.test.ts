@@ -68,17 +68,17 @@ test('a start that is broken off anywhere goes on without a double or a hole, an
   const answersIn = (each: GroupConversation) => challengeThread(each, started).contributions.length;
   await vi.waitFor(() => {
     for (const each of [theirs, hers]) expect(challengeThread(each, started).launch).toBeTruthy();
-  }, 20_000);
+  });
   const answer = (each: GroupConversation) => answerChallenge(sendingIn(each), started, media.first, 'Вот');
   await expect(answer(theirs)).rejects.toThrow('not ready');
   // Two quick taps.
   await Promise.all([answer(hers), answer(hers)]);
-  await vi.waitFor(() => expect(answersIn(theirs)).toBe(2), 20_000);
+  await vi.waitFor(() => expect(answersIn(theirs)).toBe(2));
   const send = vi.spyOn(theirs, 'sendText').mockRejectedValueOnce(new Error('No room'));
   await expect(answer(theirs)).rejects.toThrow('No room');
   expect([send.mock.calls.length, answersIn(theirs)]).toEqual([1, 3]);
   await answer(theirs);
-  await vi.waitFor(() => expect(challengeThread(chat, started).completion).toBeTruthy(), 20_000);
+  await vi.waitFor(() => expect(challengeThread(chat, started).completion).toBeTruthy());
   const before = chat.messages.length;
   await finishChallenge(sendingIn(chat), started);
   expect(chat.messages).toHaveLength(before);
@@ -95,7 +95,7 @@ test('a step that was written before somebody came stays where it is, and its au
   const draft = { participants, first: first.meta, example: null, priorRoots: [] };
   const plan = createChallengePlan({ ...task, participants });
   const root = await launchChallenge(sendingIn(chat), { ...draft, plan }, { first });
-  await vi.waitFor(() => expect(challengeThread(theirs, root).launch).toBeTruthy(), 20_000);
+  await vi.waitFor(() => expect(challengeThread(theirs, root).launch).toBeTruthy());
 
   const offline = vi.spyOn(theirs, 'submit').mockRejectedValue(new Error('Offline'));
   const answer = () => answerChallenge(sendingIn(theirs), root, first, 'Вот');
@@ -113,7 +113,7 @@ test('a step that was written before somebody came stays where it is, and its au
   await answer();
   // Else it could be sent by hand once the newcomer has left, and stand there twice.
   expect(theirs.messages.find(({ id }) => id === refused!.id)).toMatchObject({ deleted: true });
-  await vi.waitFor(() => expect(challengeThread(chat, root).completion).toBeTruthy(), 20_000);
+  await vi.waitFor(() => expect(challengeThread(chat, root).completion).toBeTruthy());
 });
 
 test('whoever answers last, after somebody has left, is done with that', async () => {
@@ -127,7 +127,7 @@ test('whoever answers last, after somebody has left, is done with that', async (
   const draft = { participants, first: first.meta, example: null, priorRoots: [] };
   const plan = createChallengePlan({ ...task, participants });
   const root = await launchChallenge(sendingIn(chat), { ...draft, plan }, { first });
-  await vi.waitFor(() => expect(challengeThread(theirs, root).launch).toBeTruthy(), 20_000);
+  await vi.waitFor(() => expect(challengeThread(theirs, root).launch).toBeTruthy());
   await vera.groups.leave(groupId);
   await boris.refresh();
   await answerChallenge(sendingIn(theirs), root, first, 'Вот');

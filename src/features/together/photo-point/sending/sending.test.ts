@@ -73,7 +73,7 @@ test('people say about a photo what the thread allows them', async () => {
   await expect(sendComparison(chat, threadIn(chat), comparison)).rejects.toThrow('недоступны');
 
   const theirs = await boris.chat(chat.summary.id);
-  await vi.waitFor(() => expect(theirs.messages.filter(({ attachment }) => attachment)).toHaveLength(2), 20_000);
+  await vi.waitFor(() => expect(theirs.messages.filter(({ attachment }) => attachment)).toHaveLength(2));
   const root = () => threadIn(theirs).root;
   const about = (step: Exclude<PhotoPointReply['step'], 'ask'>, text = ''): PhotoPointReply => ({
     step,
@@ -99,14 +99,14 @@ test('people say about a photo what the thread allows them', async () => {
   await say(about('agree'));
 
   await expect(sendPhotoReply(chat, threadIn(chat).root, about('agree'))).rejects.toThrow('недоступны');
-  await vi.waitFor(() => expect(threadIn(chat).agreements.has(boris.key)).toBe(true), 20_000);
+  await vi.waitFor(() => expect(threadIn(chat).agreements.has(boris.key)).toBe(true));
   await sendPhotoReply(chat, threadIn(chat).root, {
     ...about('finish'),
     step: 'finish',
     question: threadIn(chat).root,
   });
   expect(threadIn(chat).finished).toMatchObject({ entry: { author: anna.key } });
-  await vi.waitFor(() => expect(threadIn(theirs).finished).toBeTruthy(), 20_000);
+  await vi.waitFor(() => expect(threadIn(theirs).finished).toBeTruthy());
   await refused(about('withdraw'));
 });
 
@@ -115,13 +115,13 @@ test('whoever asks decides nothing for those who answer', async () => {
   const { comparison: _, ...card } = await content();
   await createCardSending(chat).send(card, always);
   const theirs = await boris.chat(chat.summary.id);
-  await vi.waitFor(() => expect(threadIn(theirs)).toBeTruthy(), 20_000);
+  await vi.waitFor(() => expect(threadIn(theirs)).toBeTruthy());
   const { root } = threadIn(theirs);
   const point = { x: 0.1, y: 0.2 };
   const text = photoPointActionQuote('finish', point, entryRef(root), 'ru');
   await sendPhotoReply(theirs, root, { step: 'ask', point, text });
 
-  await vi.waitFor(() => expect(threadIn(chat).questions).toHaveLength(2), 20_000);
+  await vi.waitFor(() => expect(threadIn(chat).questions).toHaveLength(2));
   const question = threadIn(chat).questions[1]!.entry;
   await sendPhotoReply(chat, root, { step: 'comment', question, point, text: 'What is that?' });
   const { finished, questions } = threadIn(chat);
