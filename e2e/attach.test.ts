@@ -38,7 +38,7 @@ browserTest('what the chat shows as being sent arrives, also when the page is cl
   const reloaded = anna.waitForEvent('load');
   await anna.getByRole('button', { name: 'Отправить (2)' }).click({ noWaitAfter: true });
   await reloaded;
-  await expect.poll(() => photos(boris).count(), { timeout: 60_000 }).toBe(2);
+  await expect.poll(() => photos(boris).count()).toBe(2);
 });
 
 browserTest('a large file arrives, and no copy of it stays behind', async stage => {
@@ -47,8 +47,7 @@ browserTest('a large file arrives, and no copy of it stays behind', async stage 
   await writeFile(join(folder, 'Plan.pdf'), Buffer.alloc(20 * 2 ** 20, '%PDF-1.4 '));
   await pick(anna, join(folder, 'Plan.pdf'));
   await anna.getByRole('button', { name: 'Отправить (1)' }).click();
-  // A busy machine seals slowly.
-  await boris.getByRole('button', { name: 'Открыть файл' }).waitFor({ timeout: 180_000 });
+  await boris.getByRole('button', { name: 'Открыть файл' }).waitFor();
   // Nothing that was picked stays beside the sealed copy.
   const left = await anna.evaluate(async () => {
     const cache = await (await navigator.storage.getDirectory()).getDirectoryHandle('cache');

@@ -1,5 +1,6 @@
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { findChromium, findLightChromium } from '../scripts/chromium';
+import { PATIENCE_MS } from '../scripts/patience.mjs';
 
 export type Phone = { width?: number; height?: number; language?: string };
 
@@ -37,6 +38,6 @@ export async function openPhone(browser: Browser, address: string, phone: Phone 
     hasTouch: true,
   });
   // Long enough for a busy machine: only a test that fails waits for it.
-  context.setDefaultTimeout(60_000);
+  context.setDefaultTimeout(PATIENCE_MS);
   return context.newPage();
 }

@@ -147,7 +147,7 @@ browserTest(
     const first = await picture();
     await device.setGeolocation({ latitude: 55.8, longitude: 37.62 });
     // Her chat isn't open.
-    await expect.poll(picture, { timeout: 60_000 }).not.toBe(first);
+    await expect.poll(picture).not.toBe(first);
     expect(await drawnRows(boris)).toHaveLength(1);
     const last = await picture();
     skip(HOUR);

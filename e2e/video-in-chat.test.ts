@@ -9,7 +9,6 @@ import { film, type PickedFile, pick, twoChats } from './picked-files';
 /** What the receiver hears of a video that its sender has taken back. */
 const WITHDRAWN = { expected: /status of 410/ };
 /** A busy machine encodes slowly. */
-const LONG = { timeout: 90_000 };
 
 /** Made where no other work waits for it. */
 async function filmLake({ open }: Stage): Promise<PickedFile> {
@@ -64,17 +63,17 @@ const progress = (page: Page) => page.getByRole('progressbar');
 async function expectSameVideo(anna: Page, boris: Page): Promise<void> {
   const filmsOf = async (page: Page) => (await keptOf(page)).filter(name => !name.includes('.rivu-preview'));
   for (const page of [anna, boris]) {
-    await expect.poll(() => videos(page).count(), LONG).toBe(1);
-    await expect.poll(() => progress(page).count(), LONG).toBe(0);
-    await expect.poll(() => filmsOf(page), LONG).toEqual([expect.stringMatching(/^[0-9a-f]{64}\.mp4$/)]);
+    await expect.poll(() => videos(page).count()).toBe(1);
+    await expect.poll(() => progress(page).count()).toBe(0);
+    await expect.poll(() => filmsOf(page)).toEqual([expect.stringMatching(/^[0-9a-f]{64}\.mp4$/)]);
   }
   expect(await filmsOf(anna)).toEqual(await filmsOf(boris));
 }
 
 async function play(page: Page): Promise<void> {
-  await page.getByRole('img', { name: 'lake.mp4' }).waitFor(LONG);
+  await page.getByRole('img', { name: 'lake.mp4' }).waitFor();
   await videos(page).click({ position: { x: 20, y: 20 } });
-  await page.waitForFunction(() => (document.querySelector('video')?.currentTime ?? 0) > 0.5, undefined, LONG);
+  await page.waitForFunction(() => (document.querySelector('video')?.currentTime ?? 0) > 0.5);
 }
 
 browserTest('a video is played to its end while it comes in', async stage => {
@@ -84,7 +83,7 @@ browserTest('a video is played to its end while it comes in', async stage => {
   await send(anna, clip);
   await play(boris);
   release();
-  await boris.waitForFunction(() => document.querySelector('video')?.ended, undefined, LONG);
+  await boris.waitForFunction(() => document.querySelector('video')?.ended);
   expect(await boris.evaluate(() => document.querySelector('video')!.currentTime)).toBeGreaterThan(7);
   await boris.getByRole('button', { name: 'Закрыть просмотр' }).click();
   await expectSameVideo(anna, boris);
@@ -97,15 +96,15 @@ browserTest('a video is played in a group to its end while it comes in', async s
   await openNewGroup('Weekend', anna, { Boris: boris });
   const release = await hold(boris, '**/api/groups/history/files/part*');
   await send(anna, clip);
-  await boris.getByRole('button', { name: 'Воспроизвести видео' }).click(LONG);
-  await boris.waitForFunction(() => (document.querySelector('video')?.currentTime ?? 0) > 0.5, undefined, LONG);
+  await boris.getByRole('button', { name: 'Воспроизвести видео' }).click();
+  await boris.waitForFunction(() => (document.querySelector('video')?.currentTime ?? 0) > 0.5);
   release();
-  await boris.waitForFunction(() => document.querySelector('video')?.ended, undefined, LONG);
+  await boris.waitForFunction(() => document.querySelector('video')?.ended);
   expect(await boris.evaluate(() => document.querySelector('video')!.currentTime)).toBeGreaterThan(7);
   await boris.getByRole('button', { name: 'Закрыть просмотр' }).click();
   for (const page of [anna, boris]) {
-    await videos(page).waitFor(LONG);
-    await expect.poll(() => progress(page).count(), LONG).toBe(0);
+    await videos(page).waitFor();
+    await expect.poll(() => progress(page).count()).toBe(0);
     expect(await keptOf(page)).toEqual([]);
   }
 });
@@ -115,7 +114,7 @@ browserTest('a video arrives whole when its receiver reloads, and its sender lea
   const [anna, boris] = await twoChats(stage);
   const release = await hold(anna);
   await send(anna, clip);
-  await videos(boris).waitFor(LONG);
+  await videos(boris).waitFor();
   await anna.getByRole('button', { name: 'К списку собеседников' }).click();
   await boris.reload();
   release();
@@ -134,10 +133,10 @@ browserTest(
     const [anna, boris] = await twoChats(stage);
     const release = await hold(anna);
     await send(anna, clip);
-    await videos(boris).waitFor(LONG);
+    await videos(boris).waitFor();
     await Promise.all([anna, boris].map(page => page.context().setOffline(true)));
     release();
-    await boris.getByText('Загрузка прервана.').waitFor(LONG);
+    await boris.getByText('Загрузка прервана.').waitFor();
     await Promise.all([anna, boris].map(page => page.context().setOffline(false)));
     await expectSameVideo(anna, boris);
   },
@@ -151,7 +150,7 @@ browserTest(
     const [anna, boris] = await twoChats(stage);
     await anna.context().setOffline(true);
     await send(anna, clip);
-    await anna.getByText(/Не удалось подключиться|Проверь интернет/).waitFor(LONG);
+    await anna.getByText(/Не удалось подключиться|Проверь интернет/).waitFor();
     await anna.context().setOffline(false);
     await expectSameVideo(anna, boris);
   },
@@ -165,7 +164,7 @@ browserTest(
     const [anna, boris] = await twoChats(stage);
     const release = await hold(anna);
     await send(anna, clip);
-    await videos(boris).waitFor(LONG);
+    await videos(boris).waitFor();
     await anna.reload();
     release();
     await openChat(anna, 'Boris');
@@ -186,10 +185,10 @@ browserTest(
     await progress(anna).click({ button: 'right', force: true });
     await anna.getByRole('button', { name: 'Удалить' }).click();
     await anna.getByRole('button', { name: 'Удалить у всех' }).click();
-    await boris.getByRole('button', { name: 'Закрыть просмотр' }).waitFor({ ...LONG, state: 'detached' });
+    await boris.getByRole('button', { name: 'Закрыть просмотр' }).waitFor({ state: 'detached' });
     for (const page of [anna, boris]) {
-      await expect.poll(() => progress(page).count(), LONG).toBe(0);
-      await expect.poll(() => keptOf(page), LONG).toEqual([]);
+      await expect.poll(() => progress(page).count()).toBe(0);
+      await expect.poll(() => keptOf(page)).toEqual([]);
     }
   },
   WITHDRAWN,

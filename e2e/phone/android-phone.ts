@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { Worker } from 'node:worker_threads';
 import type { Browser } from 'playwright-core';
+import { PATIENCE_MS } from '../../scripts/patience.mjs';
 import { PROJECT } from '../../scripts/run-program';
 import type { RunningServer } from '../../server/start';
 import { androidApp } from './android-app';
@@ -24,8 +25,6 @@ const CALL_LINE = join(PROJECT, 'e2e/phone/system/call-line.mjs');
 
 const SCREEN = { viewport: { width: 411, height: 914 }, deviceScaleFactor: 2.625 };
 
-// As long as people in browsers wait: only a test that fails does so.
-const PATIENCE_MS = 60_000;
 const ERRORS = new Set(['crash', 'error', 'rejection', 'console']);
 
 type Message = { id: number; answer?: unknown; failure?: string } | { kind: string; text: string };
