@@ -2,12 +2,12 @@ import type { ComponentType } from 'react';
 import { Animated, Easing, type ViewProps } from 'react-native';
 import { Defs, G, LinearGradient, Mask, Path, Rect, Stop, Svg } from 'react-native-svg';
 import { useSwing } from '../../theme/use-swing';
-import { type Artwork, rivuBrandFlow, rivuBrandGradient } from './wordmark-artwork';
+import { useFlow } from './use-flow';
+import { type Artwork, rivuBrandFlow, rivuBrandGradient, rivuBrandGradientLine } from './wordmark-artwork';
 
 export type FlowingLettersProps = Pick<Artwork, 'box' | 'outline'> & {
   width: number;
   height: number;
-  isMoving: boolean;
 };
 
 const easing = Easing.bezier(0.42, 0, 0.58, 1);
@@ -15,26 +15,15 @@ const easing = Easing.bezier(0.42, 0, 0.58, 1);
 const MovingGroup = Animated.createAnimatedComponent(G as unknown as ComponentType<ViewProps>);
 
 /** Letters cut out of a blue that flows behind them. Standing still they show its beginning. */
-export function FlowingLetters({ box, outline, width, height, isMoving }: FlowingLettersProps) {
-  const way = useSwing(isMoving, rivuBrandFlow.wayMs, easing);
+export function FlowingLetters({ box, outline, width, height }: FlowingLettersProps) {
+  const way = useSwing(useFlow(), rivuBrandFlow.wayMs, easing);
   const [left, top, letters, tall] = box;
   const band = letters * rivuBrandFlow.band;
-  const angle = (rivuBrandFlow.angle * Math.PI) / 180;
-  const [right, down] = [Math.sin(angle), -Math.cos(angle)];
-  const half = (band * right + tall * down) / 2;
-  const [middleX, middleY] = [left + band / 2, top + tall / 2];
   const translateX = way.interpolate({ inputRange: [0, 1], outputRange: [0, letters - band] });
   return (
     <Svg width={width} height={height} viewBox={box.join(' ')}>
       <Defs>
-        <LinearGradient
-          id="ownerRivuGradient"
-          gradientUnits="userSpaceOnUse"
-          x1={middleX - half * right}
-          y1={middleY - half * down}
-          x2={middleX + half * right}
-          y2={middleY + half * down}
-        >
+        <LinearGradient id="ownerRivuGradient" gradientUnits="userSpaceOnUse" {...rivuBrandGradientLine(box)}>
           {rivuBrandGradient.map(([offset, colour]) => (
             <Stop key={offset} offset={offset} stopColor={colour} />
           ))}

@@ -1,48 +1,31 @@
-import { Easing, StyleSheet, type ViewStyle } from 'react-native';
-import { PlainView } from '../light/plain-view';
+import { useEffect, useId, useState } from 'react';
+import { Path, Svg } from '../icons/svg';
 import type { FlowingLettersProps } from './flowing-letters';
-import { rivuBrandFlow, rivuBrandGradient } from './wordmark-artwork';
+import { MaskedLetters } from './masked-letters.web';
+import { rivuBrandGradient, rivuBrandGradientLine } from './wordmark-artwork';
 
-/** Units of the drawing below the letters: on a part of a pixel, the browser cuts whatever ends right at the edge. */
-const ROOM = 3;
+/** A browser takes as long over letters that can move as over the buttons of a page: that page is there first. */
+const STILL_MS = 500;
 
-/** As on Android, with a mask and an animation of the browser, which runs both without the page's script. */
-export function FlowingLetters({ box, outline, width, height, isMoving }: FlowingLettersProps) {
-  const [left, top, wide, tall] = box;
-  const seen = [left, top, wide, tall + ROOM].join(' ');
-  const letters = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${seen}"><path fill-rule="evenodd" d="${outline}"/></svg>`;
-  const room = (height * ROOM) / tall;
-  const mask = { maskImage: `url("data:image/svg+xml,${encodeURIComponent(letters)}")`, maskSize: '100% 100%' };
-  return (
-    <PlainView style={[{ width, height: height + room, marginBottom: -room, overflow: 'hidden' }, mask as ViewStyle]}>
-      <PlainView
-        style={[{ width: width * rivuBrandFlow.band, height: height + room }, styles.band, isMoving && styles.moving]}
-      />
-    </PlainView>
-  );
+export function FlowingLetters(letters: FlowingLettersProps) {
+  const [canMove, setCanMove] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setCanMove(true), STILL_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  return canMove ? <MaskedLetters {...letters} /> : <StillLetters {...letters} />;
 }
 
-const { band, angle, wayMs } = rivuBrandFlow;
-const easing = Easing.bezier(0.42, 0, 0.58, 1);
-/**
- * The colours move by a pixel or two each time, six times a second. No eye tells that from a steady flow, and the browser
- * needn't draw the letters anew for each picture of the screen, as long as the page is open.
- */
-const [PARTS, STEPS] = [10, 9];
-const way = Array.from({ length: PARTS + 1 }, (_, part) => {
-  const left = (100 * (1 - band) * easing(part / PARTS)) / band;
-  return [`${(100 * part) / PARTS}%`, { transform: `translateX(${left}%)` }];
-});
-
-const stops = rivuBrandGradient.map(([offset, colour]) => `${colour} ${offset * 100}%`);
-const styles = StyleSheet.create({
-  band: { backgroundImage: `linear-gradient(${angle}deg, ${stops.join(', ')})` } as ViewStyle,
-  moving: {
-    animationKeyframes: Object.fromEntries(way),
-    animationDuration: `${wayMs}ms`,
-    animationDirection: 'alternate',
-    animationIterationCount: 'infinite',
-    animationTimingFunction: `steps(${STEPS})`,
-    willChange: 'transform',
-  } as ViewStyle,
-});
+function StillLetters({ box, outline, width, height }: FlowingLettersProps) {
+  const gradient = useId();
+  return (
+    <Svg width={width} height={height} viewBox={box.join(' ')} style={{ overflow: 'visible' }}>
+      <linearGradient id={gradient} gradientUnits="userSpaceOnUse" {...rivuBrandGradientLine(box)}>
+        {rivuBrandGradient.map(([offset, colour]) => (
+          <stop key={offset} offset={offset} stopColor={colour} />
+        ))}
+      </linearGradient>
+      <Path d={outline} fill={`url(#${gradient})`} fillRule="evenodd" />
+    </Svg>
+  );
+}

@@ -55,5 +55,21 @@ export const rivuBrandGradient: readonly (readonly [number, string])[] = [
 ];
 /** The gradient's width in widths of the word, its angle, and the time it takes to pass by, one way. */
 export const rivuBrandFlow = { band: 2.8, angle: 110, wayMs: 14_000 };
+
+/** From where to where the gradient's colours go while it stands at its beginning, in units of the drawing. */
+export function rivuBrandGradientLine([left, top, width, height]: Artwork['box']) {
+  const band = width * rivuBrandFlow.band;
+  const angle = (rivuBrandFlow.angle * Math.PI) / 180;
+  const [right, down] = [Math.sin(angle), -Math.cos(angle)];
+  const half = (band * right + height * down) / 2;
+  const [middleX, middleY] = [left + band / 2, top + height / 2];
+  return {
+    x1: middleX - half * right,
+    y1: middleY - half * down,
+    x2: middleX + half * right,
+    y2: middleY + half * down,
+  };
+}
+
 export const rivuBrandSolid = '#a2d7ff';
 export const rivuBrandOrange = '#ed9364';

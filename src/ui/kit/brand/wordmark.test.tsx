@@ -72,8 +72,9 @@ test('pressed, it asks for the list of chats; who stops listening meanwhile stil
 
 test('the gradient flows only in front, in themes that have one, for people who like motion', async () => {
   const view = render(<BrandText />);
-  await act(async () => {});
-  expect(isFlowing(wordmark(view))).toBe(true);
+  // The page comes first.
+  expect(isFlowing(wordmark(view))).toBe(false);
+  await vi.waitFor(() => expect(isFlowing(wordmark(view))).toBe(true), 10_000);
   act(() => appState.change('background'));
   expect(isFlowing(wordmark(view))).toBe(false);
   act(() => appState.change('active'));

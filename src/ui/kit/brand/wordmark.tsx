@@ -2,13 +2,11 @@ import { memo } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { Language } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useReducedMotion } from '../../theme/reduced-motion';
 import { useThemePreference } from '../../theme/theme-preference';
 import { colors } from '../../theme/themed-styles';
 import { warmContrastRatio } from '../../theme/warm-palette';
 import { Path, Svg } from '../icons/svg';
 import { uiSize } from '../text/ui-scale';
-import { useAppVisible } from '../windows/chat-cover';
 import { goToAppHome } from './app-home';
 import { brandName } from './brand-name';
 import { FlowingLetters } from './flowing-letters';
@@ -50,8 +48,6 @@ type ReferenceRivuProps = { size: number; brand?: Brand } & Pick<BrandTextProps,
 
 export function ReferenceRivu({ size, brand = 'Rivu', onHeader = false }: ReferenceRivuProps) {
   const theme = useThemePreference();
-  const isStill = useReducedMotion();
-  const isInFront = useAppVisible();
   const { box, outline, rays } = rivuBrandArtwork(brand);
   const [left, top, width, height] = box;
   const unit = uiSize(size) / TYPE_SIZE;
@@ -72,7 +68,7 @@ export function ReferenceRivu({ size, brand = 'Rivu', onHeader = false }: Refere
           <Path d={outline} fill={isReadable ? rivuBrandSolid : colors.blue} fillRule="evenodd" />
         </Svg>
       ) : (
-        <FlowingLetters {...letters} box={box} outline={outline} isMoving={isInFront && !isStill} />
+        <FlowingLetters {...letters} box={box} outline={outline} />
       )}
       <Svg {...line} viewBox={`${left} ${lineTop} ${width + MARGIN} ${TYPE_SIZE * LINE}`} style={styles.rays}>
         <Path d={rays} fill="none" stroke={rivuBrandOrange} strokeWidth={3.5} strokeLinecap="round" />
