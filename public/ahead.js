@@ -8,3 +8,9 @@ try {
 } catch {
   // The app tells of a browser that keeps nothing.
 }
+
+// Where the app has never kept anything and can do so, its first page needn't wait for what is stored.
+(async () => {
+  const [databases] = await Promise.all([indexedDB.databases(), navigator.storage.getDirectory()]);
+  if (!databases.length) document.documentElement.dataset.firstVisit = '';
+})().catch(() => {});

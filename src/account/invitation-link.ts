@@ -1,5 +1,6 @@
 import { createListeners } from '@/basics/listeners';
 import { createSerialQueue } from '@/basics/serial-queue';
+import { isFirstVisit } from '@/platform/first-visit';
 import { incomingLinks } from '@/platform/incoming-links';
 import { secrets } from '@/platform/secrets';
 
@@ -114,7 +115,8 @@ export function clearLaunch(): void {
 }
 
 let isListening = false;
-let isStoredRead = false;
+/** On a first visit nothing is stored. */
+let isStoredRead = isFirstVisit();
 
 /** Takes in the invitations that open the app or reach it while it runs. Further calls only repeat a reading that failed. */
 export function captureInvitationLink(): void {

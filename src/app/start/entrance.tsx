@@ -3,6 +3,7 @@ import { useCallback, useEffect, useLayoutEffect, useState } from 'react';
 import { language, loadTexts, t } from '@/core/i18n/language';
 import { loadLanguagePreference } from '@/core/i18n/language-preference';
 import { useLanguage } from '@/core/i18n/use-language';
+import { isFirstVisit } from '@/platform/first-visit';
 import { expectProfile } from '@/platform/next-start';
 import { singleTab } from '@/platform/single-tab';
 import { beginWith, type FirstStep } from '@/screens/account/entry/first-step';
@@ -17,8 +18,11 @@ import { isInstallLink } from './install-link';
 import { isSomebodyNew } from './somebody-new';
 import { useStoredLook } from './stored-look';
 
-/** By then the start menu has been painted. */
-const AFTER_PAINT_MS = 50;
+/** By then the start menu has been painted, on a slow phone, too. */
+const AFTER_PAINT_MS = 150;
+
+/** Where nothing was ever kept, the start menu needn't wait for the storage. */
+const isSurelyNew = () => isFirstVisit() && !isInstallLink();
 
 let loaded: typeof import('./whole-app') | undefined;
 
@@ -36,7 +40,9 @@ async function loadWholeApp() {
  */
 export function Entrance() {
   const isLanguageReady = useStoredLook();
-  const [place, setPlace] = useState<'unknown' | 'menu' | 'install' | 'app' | 'unreachable'>('unknown');
+  const [place, setPlace] = useState<'unknown' | 'menu' | 'install' | 'app' | 'unreachable'>(
+    isSurelyNew() ? 'menu' : 'unknown',
+  );
   const enter = useCallback((first: 'install' | 'app' = 'app') => {
     // Whoever has gone back to the menu meanwhile stays there.
     const leadTo = (next: typeof first | 'unreachable') => setPlace(place => (place === 'menu' ? place : next));
@@ -51,6 +57,16 @@ export function Entrance() {
     enter();
   };
   useLayoutEffect(() => {
+    if (isSurelyNew()) {
+      const look = async () => {
+        // Another tab or a broken storage may still stand in the way.
+        if (await isSomebodyNew().catch(() => false)) return;
+        await loadWholeApp();
+        setPlace(place => (place === 'menu' ? 'app' : place));
+      };
+      const timer = setTimeout(() => void look().catch(() => {}), AFTER_PAINT_MS);
+      return () => clearTimeout(timer);
+    }
     // Whatever is wrong with the device, the whole app tells it.
     isSomebodyNew().then(
       isNew => {

@@ -1,4 +1,5 @@
 import { isApplePhone } from '@/platform/apple-phone.web';
+import { isFirstVisit } from '@/platform/first-visit';
 import { fetchMissedPictures } from '@/platform/missed-pictures.web';
 import { lookForProfileAhead } from './somebody-new';
 import { loadStoredLook } from './stored-look';
@@ -11,6 +12,7 @@ export function provideProcessServices(): void {
   fetchMissedPictures();
   // For a field with small letters it would enlarge the page, and leave it so. People's fingers still can.
   if (isApplePhone()) document.querySelector<HTMLMetaElement>('meta[name=viewport]')!.content += ', maximum-scale=1';
+  if (isFirstVisit()) return;
   lookForProfileAhead();
   void loadStoredLook();
 }

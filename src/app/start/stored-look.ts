@@ -1,5 +1,6 @@
 import { useLayoutEffect, useState } from 'react';
 import { loadLanguagePreference } from '@/core/i18n/language-preference';
+import { isFirstVisit } from '@/platform/first-visit';
 import { loadChatAuraPreference } from '@/ui/theme/chat-aura-preference';
 import { loadThemePreference } from '@/ui/theme/theme-preference';
 
@@ -13,8 +14,9 @@ export async function loadStoredLook(): Promise<void> {
 
 /** Reads language, theme and aura at the start; true once texts can be shown. */
 export function useStoredLook(): boolean {
-  const [isLanguageReady, setLanguageReady] = useState(false);
+  const [isLanguageReady, setLanguageReady] = useState(isFirstVisit);
   useLayoutEffect(() => {
+    if (isFirstVisit()) return;
     const show = () => setLanguageReady(true);
     const timer = setTimeout(show, LANGUAGE_PATIENCE_MS);
     void loadLanguagePreference().then(show);

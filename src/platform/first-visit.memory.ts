@@ -1,0 +1,2 @@
+/** A test has its device for a while already. */
+export const isFirstVisit = (): boolean => false;
