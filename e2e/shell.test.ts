@@ -4,6 +4,7 @@ import { browserTest } from './browser-test';
 import { protectEntry, recognisePerson, unlockButton } from './entry-lock';
 import { openSettings } from './home-steps';
 import { setHidden } from './notice-drawer';
+import { BARE_PAGE } from './page-modules';
 
 const start = (page: Page) => page.getByRole('button', { name: 'Создать аккаунт' });
 
@@ -49,6 +50,19 @@ browserTest(
   },
   { expected: /Failed to load resource/ },
 );
+
+browserTest('on a first visit the start menu is there before the storage has answered', async ({ open }) => {
+  const page = await open('Anna', BARE_PAGE);
+  await page.addInitScript(() => {
+    IDBFactory.prototype.open = () => new EventTarget() as IDBOpenDBRequest;
+  });
+  await page.route('**/index1-*.js', async route => {
+    await page.locator('html[data-first-visit]').waitFor({ state: 'attached' });
+    await route.continue();
+  });
+  await page.goto('/');
+  await start(page).waitFor();
+});
 
 browserTest('a browser that keeps no profiles says so', async ({ open }) => {
   const page = await open('Anna');
