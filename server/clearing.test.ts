@@ -78,6 +78,7 @@ it.each<[string, (anna: TestPerson, boris: TestPerson, groupId: string) => Promi
     const { items = [] } = (await boris.get(`/api/groups/history?groupId=${groupId}`)).body;
     expect(items).toEqual([]);
   }
+  expect((await boris.get('/api/admin/users')).body.users).toHaveLength(rest.people);
   await expect.poll(countRest, { interval: 1000, timeout: 60_000 }).toEqual(rest);
 });
 
@@ -88,6 +89,30 @@ it('two who part and meet again have nothing of before, and lose nothing new', a
   const { id } = await sendMessage(anna, boris, epoch);
   expect((await boris.get('/api/inbox')).body.items).toMatchObject([{ id }]);
   expect(await countRest()).toEqual({ ...ALL, envelopes: 1 });
+});
+
+it('what can’t be deleted holds up nothing else', async () => {
+  const kept = keptServer();
+  const server = await kept.start();
+  const [anna, boris] = await Promise.all([registeredPerson('anna', server), registeredPerson('boris', server)]);
+  const epoch = await connect(anna, boris);
+  await sendMessage(anna, boris, epoch);
+  await sendMessage(boris, anna, epoch);
+  await kept.end(database =>
+    database.exec(`
+      CREATE TRIGGER stuck BEFORE DELETE ON envelopes WHEN OLD.recipient = '${anna.key}' BEGIN
+        SELECT RAISE(ABORT, 'stuck');
+      END;
+      INSERT INTO clearings (kind, id, peer) VALUES ('person', '${anna.key}', '');
+      UPDATE envelopes SET expires = 1 WHERE recipient = '${boris.key}'`),
+  );
+  await kept.start();
+  const findRest = async () => {
+    const rest = await kept.end(database => database.prepare('SELECT recipient FROM envelopes').all());
+    await kept.start();
+    return rest;
+  };
+  await expect.poll(findRest, { timeout: 15_000 }).toEqual([{ recipient: anna.key }]);
 });
 
 it('a history that a member has cleared, or that waited for somebody who declines, is gone at once', async () => {

@@ -216,8 +216,8 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
     try {
       tries.sweep();
       server.instances.sweep();
-      for (const { upkeep } of works) if (upkeep) database.transaction(upkeep)();
       clearing.work();
+      for (const { upkeep } of works) if (upkeep) database.transaction(upkeep)();
       database.pragma('incremental_vacuum(256)');
     } catch (error) {
       log(`Clearing up: ${(error as Error).message}`);

@@ -251,7 +251,7 @@ const contactsOf = ({ sql }: Server, key: string) =>
     .map(({ peer }) => peer);
 
 /** What a person may have too much of to delete it at once. */
-const BULK = `'envelopes', 'inbox_devices', 'files', 'videos', 'letters'`;
+const BULK = `'envelopes', 'inbox_devices', 'files', 'videos', 'letters', 'stories'`;
 
 /**
  * Ends an account: from now on it is gone for everybody, and its contacts learn that the pair has ended. What it may have much

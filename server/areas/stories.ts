@@ -224,6 +224,7 @@ export const stories: Area = {
           forget.run(other, one);
         },
       },
+      clear: { person: key => sql('DELETE FROM stories WHERE owner = ? LIMIT 1').run(key).changes > 0 },
     };
   },
 };

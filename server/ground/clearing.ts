@@ -81,6 +81,8 @@ type Means = {
 export function createClearingUp({ database, sql, works, expiring, now, log }: Means) {
   let next: NodeJS.Immediate | undefined;
   let later: NodeJS.Timeout | undefined;
+  /** Notes that have failed wait until everything else is done. */
+  const failed = new Set<number>();
 
   function isDone({ clearing, kind, id, peer }: Note, end = performance.now() + PORTION_MS): boolean {
     while (works.some(({ clear }) => clear?.[kind]?.(id, peer))) if (performance.now() > end) return false;
@@ -88,18 +90,31 @@ export function createClearingUp({ database, sql, works, expiring, now, log }: M
     return true;
   }
 
+  const attempt = database.transaction(isDone);
+
   /** Tells whether there is more. The latest first: what is small needn't wait for what is large. */
   function deletePortion(): boolean {
     const end = performance.now() + PORTION_MS;
-    const latest = sql<Note>(`${NOTES} ORDER BY clearing DESC LIMIT 1`);
-    for (let note = latest.get(); note; note = latest.get()) {
-      if (!isDone(note, end) || performance.now() > end) return true;
+    const latest = sql<Note>(
+      `${NOTES} WHERE clearing NOT IN (SELECT value FROM json_each(?)) ORDER BY clearing DESC LIMIT 1`,
+    );
+    const findNext = () => latest.get(JSON.stringify([...failed]));
+    for (let note = findNext(); note; note = findNext()) {
+      try {
+        if (!attempt(note, end) || performance.now() > end) return true;
+      } catch (error) {
+        // A full disk may end the whole transaction.
+        if (!database.inTransaction) throw error;
+        log(`Clearing up a ${note.kind}: ${(error as Error).message}`);
+        failed.add(note.clearing);
+      }
     }
     for (const table of expiring) {
       // One may have a film, or a thousand readers.
       const drop = sql(`DELETE FROM ${table} WHERE expires <= ? LIMIT 1`);
       while (drop.run(now()).changes > 0) if (performance.now() > end) return true;
     }
+    failed.clear();
     return false;
   }
 

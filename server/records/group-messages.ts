@@ -167,7 +167,7 @@ export function dropWaiting(server: Server, groupId: string, person: string): vo
   const place = server
     .sql<{ membership: number; seq: number }>(
       `UPDATE group_members SET cutoff = last_seq
-       WHERE group_id = ? AND person = ? AND state <> 'active' AND state = 'invited' AND cutoff < last_seq
+       WHERE group_id = ? AND person = ? AND state = 'invited' AND cutoff < last_seq
        RETURNING membership, last_seq AS seq`,
     )
     .get(groupId, person);

@@ -291,7 +291,7 @@ export function leaveAllGroups(server: Server, person: string): void {
  */
 export function forgetUnseenGroups({ sql }: Server, by: 'group_id' | 'person', value: string): void {
   const unseen = sql<{ id: string }>(
-    `SELECT DISTINCT group_id AS id FROM group_members AS own WHERE ${by} = ?
+    `SELECT DISTINCT group_id AS id FROM group_members AS own WHERE ${by} = ? AND state <> 'active'
      AND NOT EXISTS (SELECT 1 FROM group_members WHERE group_id = own.group_id AND state = 'active')
      AND NOT EXISTS (
        SELECT 1 FROM group_members WHERE group_id = own.group_id AND state <> 'active' AND farewell IS NOT NULL)

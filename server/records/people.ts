@@ -46,11 +46,11 @@ export function wasDeleted({ sql }: Server, token: string): boolean {
   return sql('SELECT 1 FROM deleted_people WHERE token_hash = ?').get(digest(token)) !== undefined;
 }
 
-/** Of a deleted account the row may still be there for a while. */
+/** SQL for somebody in `people` who has an account: that of a deleted one may still be there for a while. */
+export const HAS_ACCOUNT = `NOT EXISTS (SELECT 1 FROM clearings WHERE kind = 'person' AND id = people.key)`;
+
 export function personByKey({ sql }: Server, key: string): Person | undefined {
-  return sql<Person>(
-    `${PERSON} WHERE people.key = ? AND NOT EXISTS (SELECT 1 FROM clearings WHERE kind = 'person' AND id = people.key)`,
-  ).get(key);
+  return sql<Person>(`${PERSON} WHERE people.key = ? AND ${HAS_ACCOUNT}`).get(key);
 }
 
 /** Somebody whom a request names by their key. */

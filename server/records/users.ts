@@ -1,6 +1,6 @@
 import type { Server } from '../ground/server';
 import { appVersionsOf } from './app-versions';
-import type { Person } from './people';
+import { HAS_ACCOUNT, type Person } from './people';
 import { qualityAccessOf } from './quality-access';
 import { supportAccount } from './support-account';
 import { territoryOf } from './territories';
@@ -14,7 +14,9 @@ const ROW = `SELECT people.key, account_id AS accountId, last_seen AS lastSeen,
 
 /** Everybody but the support. */
 export function countUsers(server: Server, support = supportAccount(server).key): number {
-  return server.sql<{ count: number }>('SELECT COUNT(*) AS count FROM people WHERE key <> ?').get(support)!.count;
+  return server
+    .sql<{ count: number }>(`SELECT COUNT(*) AS count FROM people WHERE key <> ? AND ${HAS_ACCOUNT}`)
+    .get(support)!.count;
 }
 
 /**
@@ -34,7 +36,7 @@ export function listUsers(server: Server, after: string, part: string): { users:
   if (countUsers(server, support) === logins || !/^[0-9a-f]*$/.test(part)) return { users, next: null };
   const others = sql<Omit<Row, 'login'>>(
     `${ROW} FROM people WHERE NOT EXISTS (SELECT 1 FROM logins WHERE logins.key = people.key)
-       AND people.key <> ? AND substr(people.key, 1, ?) = ? ORDER BY last_seen DESC LIMIT ?`,
+       AND people.key <> ? AND substr(people.key, 1, ?) = ? AND ${HAS_ACCOUNT} ORDER BY last_seen DESC LIMIT ?`,
   ).all(support, part.length, part, PAGE - users.length);
   return { users: [...users, ...others.map(row => userOf(server, { ...row, login: null }))], next: null };
 }
@@ -44,7 +46,7 @@ export function exportUsers(server: Server, after: string): { users: object[]; n
   const found = server
     .sql<Row>(
       `${ROW}, login FROM people LEFT JOIN logins USING (key)
-       WHERE people.key > ? AND people.key <> ? ORDER BY people.key LIMIT ${PAGE + 1}`,
+       WHERE people.key > ? AND people.key <> ? AND ${HAS_ACCOUNT} ORDER BY people.key LIMIT ${PAGE + 1}`,
     )
     .all(after, supportAccount(server).key);
   const users = found.slice(0, PAGE);
