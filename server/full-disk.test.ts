@@ -95,6 +95,9 @@ it('one sender leaves the others their part of the disk, whatever they send and 
   await kept.end(() => {});
   await kept.start(...people);
   expect(await tryAll()).toEqual([LATER, LATER, LATER]);
+  // Whoever fetches nothing keeps no photos from others.
+  const photo = { groupId, revision, id: randomHex(32), bytes: 1000, parts: 1 };
+  expect(await start(anna, '/api/groups/history/files/start', photo)).toBe(200);
   // Everybody else has their part, and whoever has none left still writes.
   const ofBoris = { ...film(boris), recipient: anna.key, ...size };
   expect(await start(boris, '/api/files/start', ofBoris)).toBe(200);

@@ -122,8 +122,8 @@ function startFile(server: Server, author: Member, body: Request['body']): Group
     if (!message) sql('UPDATE group_files SET expires = ? WHERE file = ?').run(expires, held.file);
     return held;
   }
-  requireDiskShare(server, person, size.parts * FILE_PART_BYTES);
   const waiting = sql<{ parts: number }>('SELECT total(parts) AS parts FROM group_files WHERE sender = ?').get(person)!;
+  requireDiskShare(server, person, size.parts * FILE_PART_BYTES, waiting.parts * FILE_PART_BYTES);
   if (waiting.parts + size.parts > MOST_PARTS) throw tooMuchWaiting();
   sql('INSERT INTO group_files (group_id, sender, id, bytes, parts, expires) VALUES (?, ?, ?, ?, ?, ?)').run(
     ...[groupId, person, id, size.bytes, size.parts, expires],

@@ -120,11 +120,11 @@ function openVideos(server: Server): AreaWork {
     }
     if (!mayBegin) throw goneVideo(404);
     const { lastSeq } = requireAddressed(server, room, device, body);
-    requireDiskShare(server, caller.key, size.reservedBytes);
     const waiting = sql<{ bytes: number }>(
       `SELECT total(reserved_bytes) AS bytes FROM secure_videos
        WHERE device IN (${DEVICES_OF_OWNER}) AND state IN ('open', 'final')`,
     ).get(device)!;
+    requireDiskShare(server, caller.key, size.reservedBytes, waiting.bytes);
     if (waiting.bytes + size.reservedBytes > MOST_WAITING_BYTES) throw tooMuchWaiting();
     sql(
       `INSERT INTO secure_videos

@@ -257,7 +257,8 @@ function startStory(
     sql('DELETE FROM stories WHERE file = ?').run(held.file);
   }
   requireRoom(server, owner);
-  requireDiskShare(server, owner, body.parts * FILE_PART_BYTES);
+  const own = sql<{ parts: number }>('SELECT total(parts) AS parts FROM stories WHERE owner = ?').get(owner)!;
+  requireDiskShare(server, owner, body.parts * FILE_PART_BYTES, own.parts * FILE_PART_BYTES);
   // Of uploads that were given up, the oldest go first.
   sql(
     `DELETE FROM stories WHERE file IN (

@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { Sql } from './database';
 import { freeBytes } from './host-load';
-import { tooMuchWaiting } from './refusal';
+import { Refusal } from './refusal';
 
 /**
  * What stays free on the disk for what is shorter. On a full one the server couldn't even forget what people have received, and
@@ -14,6 +14,11 @@ const LONGEST_TEXT = 2 ** 16;
 const FREE_ENOUGH = 2 ** 30;
 /** Of what is free, one sender may have so much waiting, wherever it waits. Short texts always have a place. */
 const SHARE = 1 / 4;
+/**
+ * Of their share, a sender may always have so much in each place: with one contact, in all groups, as statuses. Whoever fetches
+ * nothing for a year keeps them from nobody else.
+ */
+const IN_ONE_PLACE = 1 / 32;
 
 type Place = {
   readonly folder: string;
@@ -64,18 +69,30 @@ export const shareOfDisk = (server: Place): number => SHARE * freeRoom(server);
 /** Refuses content while the disk is nearly full. */
 export function requireDiskRoom(server: Place, bytes: number): void {
   const kind = bytes <= LONGEST_SHORT ? 'short' : bytes <= LONGEST_TEXT ? 'text' : 'large';
-  if (freeRoom(server) < KEPT_FREE[kind]) throw tooMuchWaiting();
+  if (freeRoom(server) < KEPT_FREE[kind]) throw fullDisk();
 }
+
+/** Apps try again later what was answered so. */
+const fullDisk = () => new Refusal(429, 'На сервере сейчас мало места. Попробуйте позже.');
 
 /**
  * Refuses before it begins what would leave others too little of the disk, unless enough of what may go does so: `drop` lets it go
- * piece by piece.
+ * piece by piece. `inPlace` is what the sender has where it goes.
  */
-export function requireDiskShare(server: Place, sender: string, bytes: number, drop: Iterable<unknown> = []): void {
+export function requireDiskShare(
+  server: Place,
+  sender: string,
+  bytes: number,
+  inPlace: number,
+  drop: Iterable<unknown> = [],
+): void {
   requireDiskRoom(server, bytes);
   const held = server.sql<{ bytes: number }>('SELECT bytes FROM held_bytes WHERE person = ?');
-  const hasRoom = () => (held.get(sender)?.bytes ?? 0) + bytes <= shareOfDisk(server) - SHARE * KEPT_FREE.large;
+  const hasRoom = () => {
+    const share = shareOfDisk(server) - SHARE * KEPT_FREE.large;
+    return (held.get(sender)?.bytes ?? 0) + bytes <= share || inPlace + bytes <= IN_ONE_PLACE * share;
+  };
   if (bytes <= LONGEST_TEXT || hasRoom()) return;
   for (const _ of drop) if (hasRoom()) return;
-  throw tooMuchWaiting();
+  throw fullDisk();
 }

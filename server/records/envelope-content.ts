@@ -43,7 +43,7 @@ export function requireContentRoom(
     },
   };
   const counts = Math.max(bytes, LEAST_BYTES);
-  requireDiskShare(server, sender, counts, held.dropLate('all'));
+  requireDiskShare(server, sender, counts, held.count('one'), held.dropLate('all'));
   if (!findRoom(counts, held)) throw tooMuchWaiting();
 }
 

@@ -113,11 +113,11 @@ function contentDigest(epoch: string, { kind, payload, capsules }: GroupPost): s
 export function postToGroup(server: Server, author: Member, readers: readonly Member[], post: GroupPost): void {
   const { sql } = server;
   const now = server.now();
-  requireDiskShare(server, author.person, post.payload.ciphertext.length);
   const bytes = post.capsules.reduce((sum, { ciphertext }) => sum + ciphertext.length, post.payload.ciphertext.length);
   const size = Math.max(bytes, LEAST_BYTES);
-  const held = sql<{ bytes: number }>('SELECT bytes FROM group_bytes WHERE sender = ?').get(author.person);
-  if ((held?.bytes ?? 0) + size > Math.min(MOST_BYTES, shareOfDisk(server))) throw tooMuchWaiting();
+  const held = sql<{ bytes: number }>('SELECT bytes FROM group_bytes WHERE sender = ?').get(author.person)?.bytes ?? 0;
+  requireDiskShare(server, author.person, post.payload.ciphertext.length, held);
+  if (held + size > Math.min(MOST_BYTES, shareOfDisk(server))) throw tooMuchWaiting();
   const { lastInsertRowid: message } = sql(
     `INSERT INTO group_messages
        (group_id, sender, id, author, revision, kind, created_at, expires, digest, size, nonce, ciphertext)
