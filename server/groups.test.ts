@@ -335,9 +335,11 @@ it('who deletes their account leaves their groups, and nothing that they wrote',
     pendingMembers: [],
     membershipNotices: [{ kind: 'left' }],
   });
-  const { items, deletions } = await history(boris, groupId);
-  expect(await textsIn(boris, items)).toEqual(['three']);
-  expect(deletions.items).toMatchObject(sent.map(({ id }) => ({ sender: anna.key, id, scope: 'all' })));
+  expect(await textsIn(boris, (await history(boris, groupId)).items)).toEqual(['three']);
+  // His devices learn of it as it is cleared away.
+  await expect
+    .poll(async () => (await history(boris, groupId)).deletions.items)
+    .toMatchObject(sent.map(({ id }) => ({ sender: anna.key, id, scope: 'all' })));
 });
 
 it('whoever is asked into a group by somebody whom they have blocked still hears of it from others', async () => {
