@@ -12,6 +12,22 @@ const LOCK = join(PROJECT, 'build', 'installing');
 const RENEWED_MS = 1000;
 const ABANDONED_MS = 15_000;
 
+const DISK_FULL = 'The disk is full: free about 1 GB and try again.';
+const NO_COMPILER =
+  /find any (Python|Visual Studio)|not found: make|\b(cc|[cg]\+\+): (No such file|(command )?not found)/;
+/** What npm complains about, and what helps. */
+const FAILURES = [
+  [/ENOSPC|no space left/i, DISK_FULL],
+  [
+    NO_COMPILER,
+    'No ready-made SQLite can be downloaded here, so it has to be compiled: install Python, make and a C++ compiler (Debian: apt install python3 make g++) and try again.',
+  ],
+  [
+    /code (EAI_AGAIN|ENOTFOUND|ECONNREFUSED|ECONNRESET|ETIMEDOUT)|Exit handler never called/,
+    "The packages can't be downloaded: check the connection to the internet and try again.",
+  ],
+];
+
 const node = process.versions.node.split('.').map(Number);
 const difference = OLDEST_NODE.map((part, index) => node[index] - part).find(part => part !== 0) ?? 0;
 if (difference < 0) stop(`Rivu needs Node ${OLDEST_NODE.join('.')} or newer. This is Node ${process.versions.node}.`);
@@ -26,28 +42,59 @@ if (!allInstalled()) {
 
 async function install() {
   console.log('Installing packages. This takes a minute or two, once.');
-  const npm = process.env.npm_execpath;
-  const options = { cwd: PROJECT, stdio: ['ignore', 'ignore', 'pipe'], env: { ...process.env, ...ownHeaders() } };
-  const child = npm?.endsWith('.js')
-    ? spawn(process.execPath, [npm, 'ci'], options)
-    : spawn('npm', ['ci'], { ...options, shell: process.platform === 'win32' });
-  for (const signal of ['SIGINT', 'SIGTERM']) {
-    process.once(signal, () => {
-      child.kill(signal);
-      process.exit(1);
-    });
+  let { status, errors } = await runNpm();
+  if (NO_COMPILER.test(errors) && process.getuid?.() === 0 && (await installCompiler())) {
+    ({ status, errors } = await runNpm());
   }
-  let errors = '';
-  child.stderr.setEncoding('utf8').on('data', part => {
-    errors += part;
+  // Where the registry is out of reach, some versions of npm break off and report success.
+  if (status === 0 && hasPackages()) return;
+  const known = FAILURES.find(([sign]) => sign.test(errors));
+  stop(known ? known[1] : `The packages could not be installed.\n${errors.trim()}`);
+}
+
+async function runNpm() {
+  const npm = process.env.npm_execpath;
+  // The tools that build the app are installed wherever it runs.
+  const args = ['ci', '--include=dev'];
+  // It would go on for a while after any other signal, and get in the way of the next start.
+  const settings = { env: { ...process.env, ...ownHeaders() }, killSignal: 'SIGKILL' };
+  const result = npm?.endsWith('.js')
+    ? await run(process.execPath, [npm, ...args], settings)
+    : await run('npm', args, { ...settings, shell: process.platform === 'win32' });
+  if (result.problem) stop(`npm could not be started: ${result.problem.message}`);
+  return result;
+}
+
+/** On Debian and its relatives. */
+async function installCompiler() {
+  console.log('Installing a compiler, for SQLite.');
+  const settings = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
+  await run('apt-get', ['update'], settings);
+  const tools = ['python3', 'make', 'g++'];
+  return (await run('apt-get', ['install', '--yes', '--no-install-recommends', ...tools], settings)).status === 0;
+}
+
+/** Runs a program to its end. It ends with this one, and this one with it when somebody stops it. */
+function run(program, args, settings) {
+  return new Promise(resolve => {
+    const child = spawn(program, args, { cwd: PROJECT, stdio: ['ignore', 'ignore', 'pipe'], ...settings });
+    const signals = ['SIGINT', 'SIGTERM'];
+    const end = signal => {
+      child.kill(settings.killSignal ?? signal);
+      process.exit(1);
+    };
+    for (const signal of signals) process.once(signal, end);
+    let errors = '';
+    child.stderr.setEncoding('utf8').on('data', part => {
+      errors += part;
+    });
+    child.on('error', problem => resolve({ problem, errors }));
+    child.on('close', status => {
+      for (const signal of signals) process.off(signal, end);
+      if (status === null) process.exit(1);
+      resolve({ status, errors });
+    });
   });
-  const status = await new Promise(resolve => {
-    child.on('error', error => stop(`npm could not be started: ${error.message}`));
-    child.on('close', resolve);
-  });
-  if (status === null) process.exit(1);
-  if (/ENOSPC|no space left/i.test(errors)) stop('The disk is full: free about 1 GB and try again.');
-  if (status !== 0) stop(`The packages could not be installed.\n${errors.trim()}`);
 }
 
 /**
@@ -61,7 +108,7 @@ async function takeLock() {
       mkdirSync(LOCK);
       return;
     } catch (error) {
-      if (error.code === 'ENOSPC') stop('The disk is full: free about 1 GB and try again.');
+      if (error.code === 'ENOSPC') stop(DISK_FULL);
       if (error.code !== 'EEXIST') stop(`Can't write to ${PROJECT}: ${error.message}`);
     }
     if (isFirst) console.log('Waiting for another start, which installs the packages.');
@@ -77,16 +124,18 @@ function ownHeaders() {
   return existsSync(join(folder, 'include/node/node_version.h')) ? { npm_config_nodedir: folder } : {};
 }
 
-/**
- * npm writes its own list into node_modules when it has finished. Packages for other systems are missing there, and it
- * doesn't tell for which Node the packages were built: SQLite loads in that one only.
- */
+/** The list doesn't tell for which Node the packages were built: SQLite loads in that one only. */
 function allInstalled() {
   try {
     createRequire(import.meta.url)('better-sqlite3/build/Release/better_sqlite3.node');
   } catch {
     return false;
   }
+  return hasPackages();
+}
+
+/** npm writes its own list into node_modules when it has finished. Packages for other systems are missing there. */
+function hasPackages() {
   const wanted = readPackages('package-lock.json');
   const installed = readPackages('node_modules/.package-lock.json');
   return Object.entries(wanted).every(
