@@ -5,7 +5,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync }
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { buildBrowserApp, buildPhoneApp, packTexts } from './browser-app';
-import { provideChromium } from './chromium';
+import { findChromium, provideChromium } from './chromium';
 import { PlainFailure, runCommand } from './plain-failure';
 import { PROJECT, runPackageProgram } from './run-program';
 
@@ -29,9 +29,11 @@ await runCommand(async () => {
   const gone = MAIN_WAYS.find(way => !existsSync(join(PROJECT, way)));
   if (gone) throw new PlainFailure(`MAIN_WAYS names ${gone}, which is gone.`);
   await packTexts();
-  const browserIsReady = Promise.all([provideChromium(), buildBrowserApp().then(buildPhoneApp)]);
+  // Told at once: whoever lacks it can install it while all else is checked.
+  const chromiumIsSought = provideChromium().catch(({ message }: Error) => console.log(message));
+  const appsAreBuilt = buildBrowserApp().then(buildPhoneApp);
   // The browser tests tell of it.
-  browserIsReady.catch(() => {});
+  appsAreBuilt.catch(() => {});
   const counts = await Promise.all([
     report('types', () => check('typescript/bin/tsc', ['--noEmit'])),
     report('lint, format, import cycles', () => check('@biomejs/biome/bin/biome', ['ci', '--colors=off'])),
@@ -40,7 +42,9 @@ await runCommand(async () => {
   // They have the machine to themselves: what people wait for is slow beside eight busy threads.
   counts.push(
     await report(extent ? 'all browser tests' : 'browser tests of the main ways', async () => {
-      await browserIsReady;
+      await chromiumIsSought;
+      findChromium();
+      await appsAreBuilt;
       return vitest(['browser'], extent ? [] : MAIN_WAYS);
     }),
   );
