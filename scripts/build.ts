@@ -5,6 +5,7 @@ import { runCommand } from './plain-failure';
 
 await runCommand(async () => {
   await buildBrowserApp();
+  console.log('Building the Android bundle.');
   await exportApp('android');
   console.log('Built build/web and build/android.');
 });
