@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect } from 'vitest';
 import { PROJECT } from '../../scripts/run-program';
-import { openChat, openContacts, write } from './phone-steps';
+import { openChat, openContacts, register, write } from './phone-steps';
 import { phoneTest } from './phone-test';
 
 phoneTest('two people write to each other, and all is there after the app was killed', async stage => {
@@ -130,4 +130,20 @@ phoneTest('the same link and the same file open the app anew each time', async s
     const name = `Непрочитанных сообщений: ${count}`;
     await boris.until(name, () => boris.do('find', { role: 'img', name }));
   }
+});
+
+phoneTest('what is typed in the settings stands above the keyboard', async ({ open }) => {
+  const anna = await open('Anna');
+  await register(anna, 'Anna');
+  await anna.press('Настройки', 'tab');
+  for (const name of ['Профиль и аккаунт', 'Изменить пароль']) await anna.press(name);
+  const isSeen = (name: string) =>
+    anna.until(`${name} above the keyboard`, async () => {
+      const field = await anna.do('place', { role: 'textbox', name });
+      return field && field.y + field.height <= (await anna.do('keyboardTop'));
+    });
+  await anna.type('E-mail для восстановления', 'anna@example.org');
+  await isSeen('E-mail для восстановления');
+  await anna.press('Получить код на e-mail');
+  await isSeen('Код из письма');
 });

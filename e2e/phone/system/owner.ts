@@ -56,6 +56,7 @@ export function ownerActions({
       const found = hand.find(target);
       return found && tree.frameOf(found);
     },
+    keyboardTop: () => tree.keyboardTop,
     value(target: Target) {
       const field = hand.find(target);
       return field && hand.valueOf(field);

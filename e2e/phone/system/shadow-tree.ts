@@ -165,10 +165,8 @@ export class ShadowTree {
     for (const root of this.roots) adopt(root);
     const held = [...before.values()].flatMap(heldBy);
     this.current = shown;
-    this.windows = [
-      ...this.windows.flatMap(({ tag }) => shown.get(tag) ?? []),
-      ...[...shown.values()].filter(node => isWindow(node) && !before.has(node.tag)),
-    ];
+    const opened = [...shown.values()].filter(node => isWindow(node) && !before.has(node.tag));
+    this.windows = [...this.windows.flatMap(({ tag }) => shown.get(tag) ?? []), ...opened];
     const changed: ShadowNode[] = [];
     this.layout.calculate(this.roots, (node, frame) => {
       const { family } = node;
@@ -195,7 +193,24 @@ export class ShadowTree {
       if (x || y) this.scrollTo(node, x, y);
     }
     if (this.focused && !shown.has(this.focused.tag)) this.focused = undefined;
+    // The keyboard belongs to the window in front.
+    if (this.focused && opened.length && !opened.some(({ tag }) => tag === this.windowOf(this.focused!)?.tag)) {
+      this.showKeyboard(false);
+    }
+    if (this.focused && changed.some(({ name }) => /ScrollView$/.test(name))) this.keepInSight(this.focused);
     this.followFocus();
+  }
+
+  /** A list that gets the focus, or grows smaller, shows the field that has it. It knows nothing of the keyboard. */
+  private keepInSight({ tag }: ShadowNode): void {
+    const field = this.nodeOf(tag);
+    let list = field?.family.parent;
+    while (list && !isWindow(list) && !/ScrollView$/.test(list.name)) list = list.family.parent;
+    if (!field || !list || isWindow(list)) return;
+    const [one, seen] = [this.frameOf(field), this.frameOf(list)];
+    const below = one.y + one.height - seen.y - seen.height;
+    const { x, y } = list.family.scrolled;
+    if (below > 0 || one.y < seen.y) this.scrollTo(list, x, y + (below > 0 ? below : one.y - seen.y));
   }
 
   /** What the system's bars cover of a view. */
@@ -228,6 +243,7 @@ export class ShadowTree {
     if (this.focused?.tag === field.tag) return;
     this.blur();
     this.focused = field;
+    this.keepInSight(field);
     this.followFocus();
     this.dispatch(field, 'topFocus', {}, OTHER_PRIORITIES.unstable_DiscreteEventPriority);
   }

@@ -28,25 +28,23 @@ export function Page({ screen, children }: { screen: string; children?: ReactNod
     shown.current = screen;
     scroll.current?.scrollTo({ y: 0, animated: false });
   }, [screen]);
-  const area = (
-    <ScrollView
-      ref={scroll}
-      {...dismissal}
-      onScroll={event => {
-        offset.current = event.nativeEvent.contentOffset.y;
-        dismissal.onScroll?.(event);
-      }}
-      style={g.flex}
-      contentContainerStyle={[g.page, isEntry && styles.entry, isConnection && styles.connection]}
-      keyboardShouldPersistTaps="handled"
-    >
-      <RevealPart.Provider value={reveal}>{children}</RevealPart.Provider>
-    </ScrollView>
-  );
-  if (!isEntry && !isConnection) return area;
   return (
     <LowButtons.Provider value={isConnection}>
-      <AccountKeyboardViewport>{area}</AccountKeyboardViewport>
+      <AccountKeyboardViewport>
+        <ScrollView
+          ref={scroll}
+          {...dismissal}
+          onScroll={event => {
+            offset.current = event.nativeEvent.contentOffset.y;
+            dismissal.onScroll?.(event);
+          }}
+          style={g.flex}
+          contentContainerStyle={[g.page, isEntry && styles.entry, isConnection && styles.connection]}
+          keyboardShouldPersistTaps="handled"
+        >
+          <RevealPart.Provider value={reveal}>{children}</RevealPart.Provider>
+        </ScrollView>
+      </AccountKeyboardViewport>
     </LowButtons.Provider>
   );
 }
