@@ -82,4 +82,7 @@ phoneTest('the words of what was half done are there after the system has ended 
   await endBehindAnother();
   await photograph();
   await anna.until('the caption', async () => (await anna.valueOf('Подпись к фото или видео')) === 'The waves');
+  // A thumb at the edge of the screen doesn't throw the photo away.
+  await anna.do('goBack');
+  await anna.until('a question', () => anna.do('dialog'));
 });

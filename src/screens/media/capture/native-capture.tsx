@@ -38,7 +38,7 @@ const GREEN = '#43c7a8';
 
 /** The camera that fills the window, for stories: one after the other, each with its words. */
 export function NativeCapture(props: NativeCaptureProps) {
-  const { count = 0, recipients, quality, qualityError = '', onRetryQuality, pending, onClose, onView } = props;
+  const { count = 0, recipients, quality, qualityError = '', onRetryQuality, pending, onView } = props;
   useLanguage();
   const insets = useScreenInsets();
   const page = useStoryKeyboard(true);
@@ -46,13 +46,8 @@ export function NativeCapture(props: NativeCaptureProps) {
   const { camera, isBusy, isCallBusy, isPreview, isLocked, isFull } = capture;
   const canPublish = isPreview && !isBusy && !isCallBusy && !isFull;
   const canView = onView !== undefined && count > 0 && !isLocked;
-  const close = () => {
-    if (isBusy) return;
-    if (isPreview) capture.reset();
-    else onClose();
-  };
   return (
-    <SequencedModal animationType="fade" edgeToEdgeBarStyle="light-content" onRequestClose={close}>
+    <SequencedModal animationType="fade" edgeToEdgeBarStyle="light-content" onRequestClose={capture.goBack}>
       <View ref={page.ref} onLayout={page.onLayout} style={styles.page}>
         <CapturePicture capture={capture} story />
         <View
@@ -125,7 +120,7 @@ export function NativeCapture(props: NativeCaptureProps) {
                 disabled={isLocked}
                 onPress={() => void capture.pick()}
               />
-              <TextButton label={t('Закрыть')} disabled={isBusy} onPress={close} />
+              <TextButton label={t('Закрыть')} disabled={isBusy} onPress={capture.close} />
               {isPreview ? <View style={styles.corner} /> : <TurnButton capture={capture} />}
             </View>
           </View>

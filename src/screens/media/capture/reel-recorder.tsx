@@ -42,18 +42,15 @@ export function ReelRecorder({ confirmLabel, onClose, onRecorded }: ReelRecorder
     onReady: (file, _, hold) => onRecorded(file, hold),
   });
   const { camera, isBusy, isCallBusy, isPreview } = capture;
-  const close = () => {
-    if (!isBusy) onClose();
-  };
   const side = Math.min(width - uiSize(72), height - insets.top - insets.bottom - BESIDE_PICTURE, WIDEST);
   return (
-    <SequencedModal transparent animationType="fade" onRequestClose={close}>
+    <SequencedModal transparent animationType="fade" onRequestClose={capture.goBack}>
       <View style={[styles.page, { paddingTop: insets.top, paddingBottom: insets.bottom }]}>
         <View aria-modal style={[styles.card, { width: Math.max(side, NARROWEST) + 2 * PADDING }]}>
           <View style={styles.top}>
             {camera.phase === 'recording' && <RecordingClock elapsed={camera.elapsed} />}
             <View style={styles.close}>
-              <RoundButton icon="close" label={t('Закрыть')} onPress={close} />
+              <RoundButton icon="close" label={t('Закрыть')} onPress={capture.close} />
             </View>
           </View>
           <View style={[styles.picture, { height: side }]}>

@@ -11,7 +11,7 @@ import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
-import { useBegunWork } from '@/ui/kit/windows/begun-work';
+import { useAskingClose } from '@/ui/kit/windows/ask-to-discard';
 import { useBegunWords, useLeftWords } from '@/ui/kit/windows/unsent-words';
 import { pickNativeGallery } from '../picking/gallery';
 import type { CameraMode } from './camera-control';
@@ -95,8 +95,8 @@ export function useCapture(host: CaptureHost) {
   };
   useBegunWords(isPreview ? caption : '');
   useLeftWords(story && isPreview, words => setCaption(now => [now, words].filter(Boolean).join('\n')));
-  useBegunWork(isPreview || phase === 'recording' || phase === 'finishing');
-  const isLocked = isBusy || phase === 'recording' || phase === 'finishing';
+  const isRecording = phase === 'recording' || phase === 'finishing';
+  const isLocked = isBusy || isRecording;
   const isSwitchable =
     !isLocked && !isCallBusy && (isPreview || phase === 'error' || (phase === 'ready' && camera.ready));
   const isFull = story && count >= MOST_STORIES;
@@ -131,6 +131,22 @@ export function useCapture(host: CaptureHost) {
       camera.start();
     });
 
+  /** Gives up what was taken. */
+  const reset = () => {
+    if (isBusy || isCallBusy) return;
+    keyboard.dismiss();
+    beginDraft();
+    setCaption('');
+    camera.start();
+  };
+  /** From a story's picture to the camera, and from there to what was open before. */
+  const close = () => {
+    if (isBusy) return;
+    if (story && isPreview) reset();
+    else host.onClose();
+  };
+  const askAndClose = useAskingClose(isPreview || isRecording, close);
+
   return {
     camera,
     caption,
@@ -154,14 +170,10 @@ export function useCapture(host: CaptureHost) {
     },
     setMode: (next: CameraMode) => camera.reconfigure(next, facing),
     turn: () => camera.reconfigure(mode, facing === 'front' ? 'back' : 'front'),
-    /** Gives up what was taken. */
-    reset() {
-      if (isBusy || isCallBusy) return;
-      keyboard.dismiss();
-      beginDraft();
-      setCaption('');
-      camera.start();
-    },
+    reset,
+    close,
+    /** For the device's “back”: a thumb at the edge of the screen is enough for that. */
+    goBack: isBusy ? close : askAndClose,
     pick: () =>
       run(async () => {
         const endSystemUi = camera.beginSystemUi();
