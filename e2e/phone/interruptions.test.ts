@@ -31,8 +31,11 @@ phoneTest('whoever leaves the app finds what they had begun, and no pressed noti
   await boris.do('comeBack');
   await boris.sees('Чат «Anna» откроется, когда вы здесь закончите.');
   await boris.until('the name of the group', async () => (await boris.valueOf('Название чата')) === 'Weekend');
-  await boris.do('goBack');
-  await boris.do('goBack');
+  await boris.until('a question', async () => {
+    await boris.do('goBack');
+    return boris.do('dialog');
+  });
+  await boris.do('answer', 'Удалить');
   await boris.sees('Are you there?');
 });
 
