@@ -77,6 +77,27 @@ test('who is held, moved over another one and let go is dropped there', async ()
   expect(drag.lifted()).toBeUndefined();
 });
 
+test('a drag that is over before the next frame counts, too', async () => {
+  drag.press('row 1', row(1), true);
+  await pass(0);
+  drag.move(row(3), 1);
+  drag.drop();
+  expect(dropped).toHaveBeenCalledExactlyOnceWith('row 1', 'row 3');
+});
+
+test('whoever leaves the list as a drag begins does not hold it up', async () => {
+  // Of a view that has gone nothing is heard.
+  const node = { measureInWindow() {} } as unknown as View;
+  const gone = { id: 'gone', group: 'contacts', node, isDisabled: () => true, onHold() {}, onDrop: async () => {} };
+  const leave = drag.join(gone);
+  drag.press('row 1', row(1), true);
+  leave();
+  await pass(150);
+  drag.move(row(3), 1);
+  drag.drop();
+  expect(dropped).toHaveBeenCalledExactlyOnceWith('row 1', 'row 3');
+});
+
 test('a card has nothing to do with the rows below it', async () => {
   drag.press('card', row(2), true);
   await pass(50);

@@ -91,8 +91,9 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     ignoreClicksFromBefore();
     const list = host.viewport();
     if (!list) return cancel();
-    // With the others at once: on a slow device a quick drag is over before the next frame.
-    const [rectangle, around] = await Promise.all([placeOf(member.node), placeOf(list), measure(own)]);
+    // The others, too: on a slow device a quick drag is over before the next frame. One that has gone holds nothing up.
+    void measure(own);
+    const [rectangle, around] = await Promise.all([placeOf(member.node), placeOf(list)]);
     if (touch !== own) return;
     if (member.isDisabled() || !isVisible(rectangle)) return cancel();
     viewport = around;
