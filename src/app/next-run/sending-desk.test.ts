@@ -205,7 +205,7 @@ test('on a full disk nothing is noted, and no half of a copy stays', async () =>
   desk.close();
 });
 
-test('what was picked for a group waits there for an answer when somebody has come before the next run', async () => {
+test.each(['picked in', 'shared into'])('what was %s a group waits for an answer if others came since', async way => {
   const people = [newPerson('Anna'), newPerson('Boris'), newPerson('Clara')] as const;
   const { chat: left, hub, server } = await newGroupChat(people[0], groupOf(people.slice(0, 2)));
   const ask = vi.fn();
@@ -214,7 +214,14 @@ test('what was picked for a group waits there for an answer when somebody has co
   const file = { ...(await pickedFile('notes.pdf', new Uint8Array(100))), caption: 'Read this' };
   const job = startLongJob(left, file.uri);
   const reply = { author: people[1].publicKey, id: idOf(1), text: 'Where?' };
-  (await desk.note(left, [{ file, id: undefined }], { replyTo: reply }))!.follow();
+  if (way === 'picked in') (await desk.note(left, [{ file, id: undefined }], { replyTo: reply }))!.follow();
+  else {
+    groups.set(left.summary.id, left);
+    incomingShares.share({ id: idOf(2), texts: [], files: [file] });
+    await desk.look();
+    await desk.send(ask.mock.lastCall![0], left.summary.id);
+    ask.mockClear();
+  }
   desk.close();
   hub.close();
   removeAttachmentJob(job);
@@ -227,7 +234,8 @@ test('what was picked for a group waits there for an answer when somebody has co
   const next = startRun();
   await next.look();
   await eventually(() => expect(writtenForOthers(chat)).toHaveLength(1));
-  expect(writtenForOthers(chat)).toMatchObject([{ attachment: { caption: 'Read this' }, replyTo: reply }]);
+  const options = way === 'picked in' ? { replyTo: reply } : {};
+  expect(writtenForOthers(chat)).toMatchObject([{ attachment: { caption: 'Read this' }, ...options }]);
   expect(ask).not.toHaveBeenCalledWith(expect.anything());
   next.close();
 });

@@ -72,7 +72,7 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
     if (left.length < sending.items.length) await forget(sending.items.filter(item => !left.includes(item)));
     for (const item of left) {
       if (item.text === undefined) continue;
-      await sendText(chat, item.id, item.text);
+      await sendText(chat, item.id, item.text, sending.audience);
       await forget([item]);
     }
     const waiting = left.flatMap(item => (item.file ? [{ item, picked: pickedOf(item.file) }] : []));
@@ -207,7 +207,11 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
     },
     async send({ id }, to) {
       begun.delete(id);
-      const choose = (sending: Sending) => ({ ...sending, to, since: sharedTime(), items: inAlbums(sending.items) });
+      const chat = chatOfTarget(targetOf(to), hub);
+      const audience = chat && epochsOf(chat);
+      const choose = (sending: Sending) => {
+        return { ...sending, to, since: sharedTime(), audience, items: inAlbums(sending.items) };
+      };
       await change(known => known.map(sending => (sending.id === id ? choose(sending) : sending)));
       desk.deliver();
     },
@@ -259,8 +263,8 @@ function isReady(chat: OpenChat & { readonly videoStagesChecked?: boolean }): bo
 const targetOf = (to: string) => ({ kind: groupId(to) ? 'group' : 'peer', id: to }) as const;
 
 /** Resolves when the text is in the chat: from there on it leaves by itself. */
-async function sendText(chat: OpenChat, id: string, text: string): Promise<void> {
-  const place = chat.reserveOutgoing('text', id);
+async function sendText(chat: OpenChat, id: string, text: string, audience: Sending['audience']): Promise<void> {
+  const place = chat.reserveOutgoing('text', id, audience);
   try {
     await awaitLocalMessageSave(saved => chat.sendText(text, saved, undefined, undefined, place));
   } catch (failure) {

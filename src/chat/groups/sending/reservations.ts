@@ -7,7 +7,7 @@ import { waitingMessages } from './waiting-messages';
 import type { GroupOutgoingState, RestoredOutgoing } from './wire-records';
 
 export const reservationsOperations = {
-  /** Takes the place of a new message, or again that of a stored one. Of a new one `preset` has the id alone. */
+  /** Takes the place of a new message, or again that of a stored one. Of a new one `preset` has no time. */
   createOutgoing(
     this: GroupConversation,
     lane: SendLane,
