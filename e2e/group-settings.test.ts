@@ -97,6 +97,22 @@ browserTest('somebody of a group who is no contact is complained about, and writ
 
   await pick(clara, await drawPhotos(clara, 2));
   await button(clara, 'Отправить (2)').click();
+  // Whoever goes on to a photo while they write something is asked first.
+  await openSettings(anna);
+  await title(anna).fill('Weekend at the lake');
+  await button(anna, 'Файлы в переписке').click();
+  const locate = async () => {
+    await anna.getByRole('button', { name: 'Открыть файл: ' }).first().click({ button: 'right' });
+    await button(anna, 'Где в чате').click();
+  };
+  await locate();
+  const answer = (name: string) => anna.getByRole('alertdialog').getByRole('button', { name }).click();
+  await answer('Отмена');
+  expect(await title(anna).inputValue()).toBe('Weekend at the lake');
+  await locate();
+  await answer('Удалить');
+  await title(anna).waitFor({ state: 'detached' });
+
   await openSettings(boris);
   await button(boris, 'Файлы в переписке').click();
   const file = boris.getByRole('button', { name: 'Открыть файл: ' });

@@ -19,7 +19,8 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTypography } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { askToDiscard, useAskingClose } from '@/ui/kit/windows/ask-to-discard';
+import { askToDiscard } from '@/ui/kit/windows/ask-to-discard';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { useShownPeople } from '../chat/people';
@@ -81,8 +82,6 @@ function Settings(props: SettingsProps) {
   const [isArchiveOpen, setArchiveOpen] = useState(false);
   const [shownMember, setShownMember] = useState<string>();
   const { title, description } = { ...group, ...draft };
-  const isWritten = title !== group.title || description !== group.description || !!adding?.length;
-  const close = useAskingClose(isWritten, onClose);
   const online = useGroupPresence(hub, id);
   const shown = useShownPeople(group);
   const nameOf = (publicKey: string) => shown[publicKey]?.name || t('Бывший участник');
@@ -93,6 +92,18 @@ function Settings(props: SettingsProps) {
   const there = [...members, ...pending].map(({ publicKey }) => publicKey);
   // Another administrator may have been quicker.
   const added = isAdmin ? adding?.filter(({ publicKey }) => !there.includes(publicKey)) : undefined;
+  // Whoever is no administrator any more can't save what they were writing, and doesn't see it.
+  const isWritten = isAdmin && (title !== group.title || description !== group.description || !!added?.length);
+  useBegunWork(isWritten);
+  /** The one way out of this window, wherever that leads. */
+  const leave = (go: () => void = () => {}) => {
+    const close = () => {
+      onClose();
+      go();
+    };
+    if (isWritten) askToDiscard(close);
+    else close();
+  };
 
   const run = (change: () => Promise<unknown>) =>
     runTask(async () => {
@@ -135,7 +146,14 @@ function Settings(props: SettingsProps) {
         run={run}
         onError={say}
       />
-      <Files {...props} nameOf={nameOf} isOpen={isArchiveOpen} onOpen={setArchiveOpen} />
+      <Files
+        chat={props.chat}
+        nameOf={nameOf}
+        isOpen={isArchiveOpen}
+        onOpen={setArchiveOpen}
+        onLocate={message => leave(() => props.onLocate(message))}
+        onForward={chosen => leave(() => props.onForward(chosen))}
+      />
       <View style={[settingsLooks.card, styles.line]}>
         <Icon name={muted ? 'speakerOff' : 'speaker'} size={22} color={colors.blue} />
         <SectionText style={[settingsLooks.heading, styles.wide]}>{t('Звук сообщений')}</SectionText>
@@ -174,7 +192,7 @@ function Settings(props: SettingsProps) {
         if (confirmation) setConfirmation(undefined);
         else if (added?.length) askToDiscard(() => setAdding(undefined));
         else if (added) setAdding(undefined);
-        else close();
+        else leave();
       }}
       failure={error}
       footer={
@@ -209,13 +227,13 @@ function Settings(props: SettingsProps) {
   );
 }
 
-type FilesProps = SettingsProps & {
+type FilesProps = Pick<SettingsProps, 'chat' | 'onLocate' | 'onForward'> & {
   nameOf: (publicKey: string) => string;
   isOpen: boolean;
   onOpen: (isOpen: boolean) => void;
 };
 
-function Files({ chat, nameOf, isOpen, onOpen, onClose, onLocate, onForward }: FilesProps) {
+function Files({ chat, nameOf, isOpen, onOpen, onLocate, onForward }: FilesProps) {
   const { messages, removedFileKeys } = useGroups(() => ({
     messages: chat?.messages ?? noMessages,
     removedFileKeys: chat?.removedMediaKeys ?? noKeys,
@@ -226,19 +244,7 @@ function Files({ chat, nameOf, isOpen, onOpen, onClose, onLocate, onForward }: F
     <>
       <ChatFilesButton count={files.length} bytes={bytes} expanded={isOpen} onPress={() => onOpen(!isOpen)} />
       {isOpen && chat && (
-        <GroupFileArchive
-          chat={chat}
-          files={files}
-          nameOf={nameOf}
-          onLocate={message => {
-            onClose();
-            onLocate(message);
-          }}
-          onForward={chosen => {
-            onClose();
-            onForward(chosen);
-          }}
-        />
+        <GroupFileArchive chat={chat} files={files} nameOf={nameOf} onLocate={onLocate} onForward={onForward} />
       )}
     </>
   );
