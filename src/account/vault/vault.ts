@@ -44,7 +44,7 @@ export type VaultSeal = Pick<AccountRecord, 'key' | 'url' | 'login'>;
 /** 65000 bytes as base64: the server takes no more. */
 const LONGEST_SEALED = 86_668;
 const LONGEST_OPENED = 4_000_000;
-/** Leaves room for the recovery key and the seal. */
+/** Leaves room for the recovery key, the ids of the uploads and the seal. */
 const ROOMY_BYTES = 64_000;
 
 const FOREIGN_VAULT = 'Копия не соответствует аккаунту. Данные не заменены.';
