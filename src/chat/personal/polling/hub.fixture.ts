@@ -59,6 +59,7 @@ export async function settled(hub: Messenger): Promise<void> {
 
 export class Friend {
   readonly key: string;
+  private lastTime = 0;
   constructor(
     readonly person: TestPerson,
     private readonly owner: string,
@@ -76,7 +77,10 @@ export class Friend {
     const { key: from, owner: to, person } = this;
     const identity = { publicKey: from, secretKey: hex(person.secretKey), historyKey: '' };
     const id = randomHex(32);
-    const packet = { v: 1, id, from, to, mode: 'vps-relay', time: Date.now(), type, data: { ...data } } as const;
+    // Nobody writes twice in the same moment.
+    const time = Math.max(Date.now(), this.lastTime + 1);
+    this.lastTime = time;
+    const packet = { v: 1, id, from, to, mode: 'vps-relay', time, type, data: { ...data } } as const;
     await this.post(id, seal(packet, identity, randomBytes), kind);
     return id;
   }
