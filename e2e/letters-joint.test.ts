@@ -75,7 +75,10 @@ browserTest(
     const reloaded = boris.waitForEvent('load');
     await boris.evaluate(() => {
       const watcher = new MutationObserver(() => {
-        if (document.querySelector('[data-testid=together-countdown]')) location.reload();
+        if (!document.querySelector('[data-testid=together-countdown]')) return;
+        location.reload();
+        // A busy machine takes its time for that, in which the countdown would go on.
+        for (let timer = window.setTimeout(() => {}); timer > 0; timer--) clearTimeout(timer);
       });
       watcher.observe(document, { childList: true, subtree: true });
     });

@@ -1,5 +1,6 @@
 import { useRef, useSyncExternalStore } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { pendingInvitationLink, watchInvitationLink } from '@/account/invitation-link';
 import { hintsEnabled, tutorialCycle } from '@/model/tutorial/tutorial-store';
 import { keyboard } from '@/platform/keyboard';
 import { useSignInOffer } from '@/screens/shell/sign-in-offer';
@@ -31,9 +32,10 @@ function QuietMoment({ surface }: RuntimeProps) {
   const isTyping = useSyncExternalStore(keyboard.watch, hasKeyboard, hasKeyboard);
   const isCovered = useMediaViewerVisible();
   const top = useTopSurface();
-  // That comes first.
+  // These come first.
   const mustSignIn = useSignInOffer() !== undefined;
-  const isOnTop = surface ? surface === top : !top && !isCovered && !mustSignIn;
+  const isInvited = !!useSyncExternalStore(watchInvitationLink, pendingInvitationLink, pendingInvitationLink);
+  const isOnTop = surface ? surface === top : !top && !isCovered && !mustSignIn && !isInvited;
   return isInFront && !isTyping && isOnTop && <HintLayer surface={surface} />;
 }
 
