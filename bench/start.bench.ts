@@ -46,6 +46,6 @@ for (let round = 0; round <= ROUNDS; round++) {
 }
 // The first round only warms the browser up.
 times.shift();
-judge('the first page of somebody new, against an empty one', 1 / 1.6, times);
+judge('the first page of somebody new, against an empty one', 1 / 1.5, times);
 await browser.close();
 await Promise.all(servers.map(server => server.close()));

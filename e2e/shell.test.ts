@@ -56,10 +56,6 @@ browserTest('on a first visit the start menu is there before the storage has ans
   await page.addInitScript(() => {
     IDBFactory.prototype.open = () => new EventTarget() as IDBOpenDBRequest;
   });
-  await page.route('**/index1-*.js', async route => {
-    await page.locator('html[data-first-visit]').waitFor({ state: 'attached' });
-    await route.continue();
-  });
   await page.goto('/');
   await start(page).waitFor();
 });

@@ -1,2 +1,2 @@
-/** Whether it is known without a look into the storage that nothing was ever kept here. */
+/** Whether it is known without a look into the storage that nobody has been here. */
 export const isFirstVisit = (): boolean => false;
