@@ -66,7 +66,7 @@ browserTest(
     await anna.goBack();
     await openPanel(anna, 'Пользователи');
     await anna.getByLabel('Поиск по логину').fill('vera');
-    await expect.poll(() => anna.getByRole('switch').count()).toBe(1);
+    await expect.poll(() => anna.getByRole('switch', { name: /^Выделенный клиент/ }).count()).toBe(1);
     await press(anna, 'Убрать права', 'Подтвердить');
     await vera.getByText('Доступ запрещён.').waitFor();
     expect(await vera.getByRole('radio').count()).toBe(0);

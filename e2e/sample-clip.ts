@@ -6,7 +6,12 @@ const FRAME_RATE = 15;
 const SPARE_POINTS = 997;
 
 /** Draws and sounds a video inside the page, and answers its address there. `isNoisy` is a picture that nobody can compress. */
-export async function makeClip(
+export function makeClip(...clip: Parameters<typeof filmClip>): ReturnType<typeof filmClip> {
+  // Now and then the browser's encoder breaks off at such a picture, or beside too many others.
+  return filmClip(...clip).catch(() => filmClip(...clip));
+}
+
+async function filmClip(
   seconds: number,
   width: number,
   height: number,
