@@ -6,6 +6,9 @@ type Task = { run: ((isLate: boolean) => unknown) | null; due: number };
 /** How long a task of each priority may wait, as React Native's scheduler counts. */
 const PATIENCE_MS = [Number.NaN, 0, 250, 5000, 10_000, 300_000];
 
+/** Long pauses pass in steps: while a busy machine holds up the phone, its app gives nothing up for that. */
+const STEP_MS = 100;
+
 /** Views whose packages describe them in native code alone. */
 const OLD_VIEWS = {
   RTCVideoView: {
@@ -134,10 +137,14 @@ export class ReactInstance {
         timers.delete(id);
         run(...values);
       };
-      timers.set(
-        id,
-        setTimeout(() => ring(id, once), delayOf(delay)),
-      );
+      const wait = (left: number) => {
+        const step = Math.min(left, STEP_MS);
+        timers.set(
+          id,
+          setTimeout(() => (left > step ? wait(left - step) : ring(id, once)), step),
+        );
+      };
+      wait(delayOf(delay));
       return id;
     };
     const clear = (id: number) => {
