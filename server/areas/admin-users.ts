@@ -1,6 +1,6 @@
 import { readFlag, readText } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
-import { type Area, forPeople, OK, type Request } from '../ground/server';
+import { type Area, forPeople, OK } from '../ground/server';
 import {
   administratorTables,
   forAdministrators,
@@ -9,7 +9,7 @@ import {
   setAdministrator,
 } from '../records/administrators';
 import { appVersionTables } from '../records/app-versions';
-import { type Person, requirePerson } from '../records/people';
+import { requirePerson } from '../records/people';
 import { qualityAccessTables } from '../records/quality-access';
 import { supportAccount } from '../records/support-account';
 import { territoryTables } from '../records/territories';
@@ -22,14 +22,6 @@ export const adminUsers: Area = {
   expiring: ['admin_journal', 'app_versions'],
   open(server) {
     const support = supportAccount(server).key;
-    /** Whose account an administrator deletes. */
-    const requireOther = ({ body }: Request, caller: Person): Person => {
-      const person = requirePerson(server, body.publicKey);
-      if (readText(body.login, 0, 200) !== (person.login ?? '')) throw new Refusal(409, 'Это другой аккаунт.');
-      if (person.key === support) throw new Refusal(409, 'Это другой аккаунт.');
-      if (person.key === caller.key) throw new Refusal(409, 'Свой аккаунт удаляют в настройках приложения.');
-      return person;
-    };
     return {
       routes: {
         'GET /api/admin/me': forPeople((_request, caller) => ({ admin: isAdministrator(server, caller) })),
@@ -57,8 +49,11 @@ export const adminUsers: Area = {
           return OK;
         }),
 
-        'POST /api/admin/users/delete': forAdministrators(server, (request, caller) => {
-          const person = requireOther(request, caller);
+        'POST /api/admin/users/delete': forAdministrators(server, ({ body }, caller) => {
+          const person = requirePerson(server, body.publicKey);
+          if (readText(body.login, 0, 200) !== (person.login ?? '')) throw new Refusal(409, 'Это другой аккаунт.');
+          if (person.key === support) throw new Refusal(409, 'Это другой аккаунт.');
+          if (person.key === caller.key) throw new Refusal(409, 'Свой аккаунт удаляют в настройках приложения.');
           deletePerson(server, person);
           noteAction(server, caller, 'delete-account', person);
           return OK;

@@ -1,4 +1,5 @@
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
+import { deleteOne } from '../ground/clearing';
 import { requireDiskShare } from '../ground/disk-room';
 import { readId, readKey } from '../ground/fields';
 import { tooMuchWaiting } from '../ground/refusal';
@@ -41,9 +42,6 @@ export const groupFiles: Area = {
   expiring: ['group_files'],
   holdings: [{ table: 'group_files', owner: file => `${file}.sender`, bytes: fullParts }],
   open(server) {
-    const dropFile = (which: string, value: string) =>
-      server.sql(`DELETE FROM group_files WHERE ${which} LIMIT 1`).run(value).changes > 0;
-
     return {
       routes: {
         'POST /api/groups/history/files/start': forPeople(({ body }, { key }) => {
@@ -97,8 +95,8 @@ export const groupFiles: Area = {
         ),
       },
       clear: {
-        group: id => dropFile('group_id = ?', id),
-        person: key => dropFile('sender = ?', key),
+        group: id => deleteOne(server, 'group_files WHERE group_id = ?', id),
+        person: key => deleteOne(server, 'group_files WHERE sender = ?', key),
       },
     };
   },
@@ -123,7 +121,7 @@ function startFile(server: Server, author: Member, body: Request['body']): Group
     return held;
   }
   const waiting = sql<{ parts: number }>('SELECT total(parts) AS parts FROM group_files WHERE sender = ?').get(person)!;
-  requireDiskShare(server, person, size.parts * FILE_PART_BYTES, waiting.parts * FILE_PART_BYTES);
+  requireDiskShare(server, person, size.parts * FILE_PART_BYTES, () => waiting.parts * FILE_PART_BYTES);
   if (waiting.parts + size.parts > MOST_PARTS) throw tooMuchWaiting();
   sql('INSERT INTO group_files (group_id, sender, id, bytes, parts, expires) VALUES (?, ?, ?, ?, ?, ?)').run(
     ...[groupId, person, id, size.bytes, size.parts, expires],

@@ -128,7 +128,7 @@ function startFile(server: Server, room: string, device: string, id: string, bod
     `SELECT total(parts) AS parts FROM secure_files WHERE device IN (${DEVICES_OF_OWNER})`,
   ).get(device)!;
   const sender = findDevice(server, device)!.person;
-  requireDiskShare(server, sender, parts * FILE_PART_BYTES, waiting.parts * FILE_PART_BYTES);
+  requireDiskShare(server, sender, parts * FILE_PART_BYTES, () => waiting.parts * FILE_PART_BYTES);
   if (waiting.parts + parts > MOST_PARTS) throw tooMuchWaiting();
   sql('INSERT INTO secure_files (room, device, id, bytes, parts, seq, expires) VALUES (?, ?, ?, ?, ?, ?, ?)').run(
     ...[room, device, id, bytes, parts, lastSeq, now() + RETENTION_MS],

@@ -124,7 +124,7 @@ function openVideos(server: Server): AreaWork {
       `SELECT total(reserved_bytes) AS bytes FROM secure_videos
        WHERE device IN (${DEVICES_OF_OWNER}) AND state IN ('open', 'final')`,
     ).get(device)!;
-    requireDiskShare(server, caller.key, size.reservedBytes, waiting.bytes);
+    requireDiskShare(server, caller.key, size.reservedBytes, () => waiting.bytes);
     if (waiting.bytes + size.reservedBytes > MOST_WAITING_BYTES) throw tooMuchWaiting();
     sql(
       `INSERT INTO secure_videos

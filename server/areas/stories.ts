@@ -1,6 +1,7 @@
 import { FILE_PART_BYTES, ORDINARY_FILE_MAX_BYTES, partCount } from '@/core/formats/attachment-limits';
 import { MAX_STORIES, STATUS_STORY_DURATION_MS } from '@/core/formats/status-limits';
 import { isReaction } from '@/model/messages/reactions';
+import { deleteOne } from '../ground/clearing';
 import { requireDiskShare } from '../ground/disk-room';
 import {
   invalid,
@@ -224,7 +225,7 @@ export const stories: Area = {
           forget.run(other, one);
         },
       },
-      clear: { person: key => sql('DELETE FROM stories WHERE owner = ? LIMIT 1').run(key).changes > 0 },
+      clear: { person: key => deleteOne(server, 'stories WHERE owner = ?', key) },
     };
   },
 };
@@ -257,8 +258,8 @@ function startStory(
     sql('DELETE FROM stories WHERE file = ?').run(held.file);
   }
   requireRoom(server, owner);
-  const own = sql<{ parts: number }>('SELECT total(parts) AS parts FROM stories WHERE owner = ?').get(owner)!;
-  requireDiskShare(server, owner, body.parts * FILE_PART_BYTES, own.parts * FILE_PART_BYTES);
+  const own = sql<{ parts: number }>('SELECT total(parts) AS parts FROM stories WHERE owner = ?');
+  requireDiskShare(server, owner, body.parts * FILE_PART_BYTES, () => own.get(owner)!.parts * FILE_PART_BYTES);
   // Of uploads that were given up, the oldest go first.
   sql(
     `DELETE FROM stories WHERE file IN (

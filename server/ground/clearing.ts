@@ -66,6 +66,11 @@ export function deleteSome({ sql }: Server, rows: string, ...values: string[]): 
   return sql(`DELETE FROM ${rows} LIMIT 10`).run(...values).changes > 0;
 }
 
+/** The same where one row may have a hundred megabytes. */
+export function deleteOne({ sql }: Server, rows: string, ...values: string[]): boolean {
+  return sql(`DELETE FROM ${rows} LIMIT 1`).run(...values).changes > 0;
+}
+
 type Means = {
   readonly database: Database;
   readonly sql: Sql;

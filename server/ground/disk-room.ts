@@ -77,20 +77,20 @@ const fullDisk = () => new Refusal(429, 'На сервере сейчас мал
 
 /**
  * Refuses before it begins what would leave others too little of the disk, unless enough of what may go does so: `drop` lets it go
- * piece by piece. `inPlace` is what the sender has where it goes.
+ * piece by piece. `inPlace` counts what the sender has where it goes, which is seldom asked.
  */
 export function requireDiskShare(
   server: Place,
   sender: string,
   bytes: number,
-  inPlace: number,
+  inPlace: () => number,
   drop: Iterable<unknown> = [],
 ): void {
   requireDiskRoom(server, bytes);
   const held = server.sql<{ bytes: number }>('SELECT bytes FROM held_bytes WHERE person = ?');
   const hasRoom = () => {
     const share = shareOfDisk(server) - SHARE * KEPT_FREE.large;
-    return (held.get(sender)?.bytes ?? 0) + bytes <= share || inPlace + bytes <= IN_ONE_PLACE * share;
+    return (held.get(sender)?.bytes ?? 0) + bytes <= share || inPlace() + bytes <= IN_ONE_PLACE * share;
   };
   if (bytes <= LONGEST_TEXT || hasRoom()) return;
   for (const _ of drop) if (hasRoom()) return;

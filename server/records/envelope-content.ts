@@ -1,4 +1,4 @@
-import type { Clearing } from '../ground/clearing';
+import { type Clearing, deleteOne } from '../ground/clearing';
 import { requireDiskShare } from '../ground/disk-room';
 import { tooMuchWaiting } from '../ground/refusal';
 import type { Aftermath, Server } from '../ground/server';
@@ -43,7 +43,7 @@ export function requireContentRoom(
     },
   };
   const counts = Math.max(bytes, LEAST_BYTES);
-  requireDiskShare(server, sender, counts, held.count('one'), held.dropLate('all'));
+  requireDiskShare(server, sender, counts, () => held.count('one'), held.dropLate('all'));
   if (!findRoom(counts, held)) throw tooMuchWaiting();
 }
 
@@ -69,9 +69,7 @@ export function endsWithEnvelope<Row extends { readonly recipient: string }>(
 
 /** Clears away the rows of `table`, each of which somebody has sent to somebody. */
 export function clearsContent(server: Server, table: 'files' | 'videos'): Partial<Clearing> {
-  // One row may have a hundred megabytes.
-  const drop = (which: string, ...people: string[]) =>
-    server.sql(`DELETE FROM ${table} WHERE ${which} LIMIT 1`).run(...people).changes > 0;
+  const drop = (which: string, ...people: string[]) => deleteOne(server, `${table} WHERE ${which}`, ...people);
   return {
     pair: (one, other) =>
       drop('sender = ? AND recipient = ?', one, other) || drop('sender = ? AND recipient = ?', other, one),

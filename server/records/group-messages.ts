@@ -116,7 +116,7 @@ export function postToGroup(server: Server, author: Member, readers: readonly Me
   const bytes = post.capsules.reduce((sum, { ciphertext }) => sum + ciphertext.length, post.payload.ciphertext.length);
   const size = Math.max(bytes, LEAST_BYTES);
   const held = sql<{ bytes: number }>('SELECT bytes FROM group_bytes WHERE sender = ?').get(author.person)?.bytes ?? 0;
-  requireDiskShare(server, author.person, post.payload.ciphertext.length, held);
+  requireDiskShare(server, author.person, post.payload.ciphertext.length, () => held);
   if (held + size > Math.min(MOST_BYTES, shareOfDisk(server))) throw tooMuchWaiting();
   const { lastInsertRowid: message } = sql(
     `INSERT INTO group_messages

@@ -144,7 +144,7 @@ export function requireWaitingRoom(server: Server, sender: string, place: string
       }
     },
   };
-  requireDiskShare(server, sender, bytes, held.count('one'), held.dropLate('all'));
+  requireDiskShare(server, sender, bytes, () => held.count('one'), held.dropLate('all'));
   if (!findRoom(Math.max(bytes, LEAST_BYTES), held)) throw tooMuchWaiting();
 }
 
