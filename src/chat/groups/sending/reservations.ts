@@ -63,9 +63,11 @@ export const reservationsOperations = {
     epochs?: readonly string[],
   ): OutgoingIntent {
     if (id === undefined) return this.createOutgoing(lane);
-    const { recipients, recipientEpochs } = audienceOf(this.summary, this.publicKey);
-    const meant = Object.entries(recipientEpochs).filter(([, epoch]) => epochs?.includes(epoch) ?? true);
-    return this.createOutgoing(lane, { id, recipients, recipientEpochs: Object.fromEntries(meant) });
+    if (!epochs) return this.createOutgoing(lane, { id });
+    const known = new Set(epochs);
+    const { recipientEpochs } = audienceOf(this.summary, this.publicKey);
+    const meant = Object.entries(recipientEpochs).filter(([, epoch]) => known.has(epoch));
+    return this.createOutgoing(lane, { id, recipientEpochs: Object.fromEntries(meant) });
   },
 
   /** Fails for a place that was given up, or taken in another membership or profile. */
