@@ -23,6 +23,7 @@ test.each([
   ['Direct service identity verification timed out', serverTimeoutNotice],
   ['RIVU_APP_MEDIA_V2_UPLOAD_V1:network', networkErrorNotice],
   ['RIVU_APP_MEDIA_V2_UPLOAD_V1:http-503', 'Сервер недоступен.'],
+  ['RIVU_APP_MEDIA_V2_UPLOAD_V1:http-429', 'Сервер недоступен.'],
 ])('%j reads %j', (raw, readable) => {
   expect(readableNetworkError(raw)).toBe(readable);
 });

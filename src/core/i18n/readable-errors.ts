@@ -36,7 +36,7 @@ const networkFailures: [RegExp, string][] = [
   ],
   [whole('Invalid public service identity request'), badServerReplyNotice],
   // Of the upload of a streamed video.
-  [/\bRIVU_APP_MEDIA_V2_UPLOAD_V1:http-5/, serverUnavailableNotice],
+  [/\bRIVU_APP_MEDIA_V2_UPLOAD_V1:http-(?:429|5)/, serverUnavailableNotice],
   [/\bRIVU_APP_MEDIA_V2_UPLOAD_V1:(?:network|timeout)\b/, networkErrorNotice],
   [
     /\b(?:fetch failed|Network request failed|Failed to fetch|Load failed|NetworkError)\b|The Internet connection appears to be offline|UnknownHostException|Unable to resolve host|NSURLErrorDomain.*-1009/i,
