@@ -111,3 +111,34 @@ it('one sender leaves the others their part of the disk, whatever they send and 
   const begin = () => start(anna, '/api/media-v2/start', { ...film(vera), ...streamed });
   await expect.poll(begin, { timeout: 15_000 }).toBe(200);
 });
+
+it('whatever somebody sends, films that wait for people’s other devices alone give way to it', async () => {
+  const server = await startServer({ development: true, log: () => {} });
+  const [anna, boris] = await Promise.all([registeredPerson('anna', server), registeredPerson('boris', server)]);
+  const pairEpoch = await connect(anna, boris);
+  const groupId = await newGroup(anna, [boris]);
+  const { revision } = await groupOf(anna, groupId);
+  await boris.post('/api/media-v2/protocol', { protocol: 2 });
+  const [phone, tab] = [randomHex(32), randomHex(32)];
+  for (const device of [phone, tab]) await boris.get(`/api/inbox?device=${device}`);
+
+  const reservedBytes = 100 * 2 ** 20;
+  const size = { bytes: reservedBytes, parts: 400, mediaKind: 'video' };
+  const film = () => ({ id: randomHex(32), recipient: boris.key, pairEpoch, ...someBox() });
+  const sendFilm = async () => {
+    const { id, ...rest } = film();
+    const { status } = await anna.post('/api/files/start', { id, ...rest, ...size });
+    await anna.post('/api/files/announce', { id });
+    await boris.post('/api/ack', { device: phone, items: [{ sender: anna.key, id }] });
+    return status;
+  };
+  disk.free = 2 ** 29 + 4 * 3.5 * reservedBytes;
+  expect([await sendFilm(), await sendFilm(), await sendFilm(), await sendFilm()]).toEqual([200, 200, 200, 200]);
+  const streamed = { protocol: 2, sourceBytes: 2 ** 30, reservedBytes, maxSegments: 400, mediaKind: 'video' };
+  const answers = [
+    await anna.post('/api/media-v2/start', { ...film(), ...streamed }),
+    await anna.post('/api/groups/history/files/start', { groupId, revision, id: randomHex(32), ...size }),
+  ];
+  expect(answers.map(({ status }) => status)).toEqual([200, 200]);
+  await server.close();
+});

@@ -1,9 +1,9 @@
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import { deleteOne } from '../ground/clearing';
-import { requireDiskShare } from '../ground/disk-room';
 import { readId, readKey } from '../ground/fields';
 import { tooMuchWaiting } from '../ground/refusal';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
+import { requireContentShare } from '../records/envelope-content';
 import {
   BATCH_OFFERS,
   FILE_PARTS_TYPE,
@@ -121,7 +121,7 @@ function startFile(server: Server, author: Member, body: Request['body']): Group
     return held;
   }
   const waiting = sql<{ parts: number }>('SELECT total(parts) AS parts FROM group_files WHERE sender = ?').get(person)!;
-  requireDiskShare(server, person, size.parts * FILE_PART_BYTES, () => waiting.parts * FILE_PART_BYTES);
+  requireContentShare(server, person, size.parts * FILE_PART_BYTES, () => waiting.parts * FILE_PART_BYTES);
   if (waiting.parts + size.parts > MOST_PARTS) throw tooMuchWaiting();
   sql('INSERT INTO group_files (group_id, sender, id, bytes, parts, expires) VALUES (?, ?, ?, ?, ?, ?)').run(
     ...[groupId, person, id, size.bytes, size.parts, expires],

@@ -1,9 +1,9 @@
 import type { UnknownRecord } from '@/basics/record-checks';
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
-import { requireDiskShare } from '../ground/disk-room';
 import { readId, readKey, readQueryInteger, readRecord } from '../ground/fields';
 import { Refusal, tooMuchWaiting } from '../ground/refusal';
 import { type Area, forPeople, OK, type Request, type Route, type Server } from '../ground/server';
+import { requireContentShare } from '../records/envelope-content';
 import { FILE_PARTS_OFFER, FILE_PARTS_TYPE, LONGEST_BATCH, type PartBytes } from '../records/file-part-frames';
 import {
   frameReply,
@@ -128,7 +128,7 @@ function startFile(server: Server, room: string, device: string, id: string, bod
     `SELECT total(parts) AS parts FROM secure_files WHERE device IN (${DEVICES_OF_OWNER})`,
   ).get(device)!;
   const sender = findDevice(server, device)!.person;
-  requireDiskShare(server, sender, parts * FILE_PART_BYTES, () => waiting.parts * FILE_PART_BYTES);
+  requireContentShare(server, sender, parts * FILE_PART_BYTES, () => waiting.parts * FILE_PART_BYTES);
   if (waiting.parts + parts > MOST_PARTS) throw tooMuchWaiting();
   sql('INSERT INTO secure_files (room, device, id, bytes, parts, seq, expires) VALUES (?, ?, ?, ?, ?, ?, ?)').run(
     ...[room, device, id, bytes, parts, lastSeq, now() + RETENTION_MS],

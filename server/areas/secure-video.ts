@@ -1,8 +1,8 @@
 import type { UnknownRecord } from '@/basics/record-checks';
-import { requireDiskShare } from '../ground/disk-room';
 import { readId, readKey } from '../ground/fields';
 import { tooMuchWaiting } from '../ground/refusal';
 import { type Area, type AreaWork, forPeople, type Request, type Server } from '../ground/server';
+import { requireContentShare } from '../records/envelope-content';
 import { idTaken, RETENTION_MS } from '../records/inbox';
 import type { Person } from '../records/people';
 import { DEVICES_OF_OWNER, ownerOfDevice, requireDevice } from '../records/secure-devices';
@@ -124,7 +124,7 @@ function openVideos(server: Server): AreaWork {
       `SELECT total(reserved_bytes) AS bytes FROM secure_videos
        WHERE device IN (${DEVICES_OF_OWNER}) AND state IN ('open', 'final')`,
     ).get(device)!;
-    requireDiskShare(server, caller.key, size.reservedBytes, () => waiting.bytes);
+    requireContentShare(server, caller.key, size.reservedBytes, () => waiting.bytes);
     if (waiting.bytes + size.reservedBytes > MOST_WAITING_BYTES) throw tooMuchWaiting();
     sql(
       `INSERT INTO secure_videos

@@ -84,7 +84,7 @@ export function requireDiskShare(
   sender: string,
   bytes: number,
   inPlace: () => number,
-  drop: Iterable<unknown> = [],
+  drop: Iterable<unknown>,
 ): void {
   requireDiskRoom(server, bytes);
   const held = server.sql<{ bytes: number }>('SELECT bytes FROM held_bytes WHERE person = ?');

@@ -43,8 +43,28 @@ export function requireContentRoom(
     },
   };
   const counts = Math.max(bytes, LEAST_BYTES);
-  requireDiskShare(server, sender, counts, () => held.count('one'), held.dropLate('all'));
+  requireContentShare(server, sender, counts, () => held.count('one'));
   if (!findRoom(counts, held)) throw tooMuchWaiting();
+}
+
+/**
+ * Refuses content that would leave others too little of the disk, wherever it goes. Files and videos of its sender that wait for
+ * people's other devices alone give way before that.
+ */
+export function requireContentShare(server: Server, sender: string, bytes: number, inPlace: () => number): void {
+  requireDiskShare(server, sender, bytes, inPlace, dropLateContent(server, sender));
+}
+
+/** The oldest first. */
+function* dropLateContent({ sql, follow }: Server, sender: string): Iterable<void> {
+  const late = sql<{ recipient: string; id: string }>(
+    `SELECT recipient, id FROM (
+       SELECT recipient, id FROM files WHERE sender = @sender AND state = 'open'
+       UNION ALL SELECT recipient, id FROM videos WHERE sender = @sender AND state IN ('open', 'final')
+     ) CROSS JOIN envelopes USING (recipient, id)
+     WHERE sender = @sender AND EXISTS (SELECT 1 FROM late_envelopes WHERE late_envelopes.seq = envelopes.seq) ORDER BY seq`,
+  );
+  for (const { recipient, id } of late.all({ sender })) yield follow.finished(recipient, sender, id);
 }
 
 /** Lets what belongs to an envelope end with it. */

@@ -1,10 +1,11 @@
 import { randomInt } from 'node:crypto';
 import { clearAway } from '../ground/clearing';
-import { requireDiskShare, shareOfDisk } from '../ground/disk-room';
+import { shareOfDisk } from '../ground/disk-room';
 import type { BoxBytes } from '../ground/fields';
 import { Refusal, tooMuchWaiting } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import type { Server } from '../ground/server';
+import { requireContentShare } from './envelope-content';
 import type { Member } from './groups';
 import { idTaken, LEAST_BYTES, RETENTION_MS } from './inbox';
 import { MOST_ITEMS, shareReply } from './inbox-reply';
@@ -116,7 +117,7 @@ export function postToGroup(server: Server, author: Member, readers: readonly Me
   const bytes = post.capsules.reduce((sum, { ciphertext }) => sum + ciphertext.length, post.payload.ciphertext.length);
   const size = Math.max(bytes, LEAST_BYTES);
   const held = sql<{ bytes: number }>('SELECT bytes FROM group_bytes WHERE sender = ?').get(author.person)?.bytes ?? 0;
-  requireDiskShare(server, author.person, post.payload.ciphertext.length, () => held);
+  requireContentShare(server, author.person, post.payload.ciphertext.length, () => held);
   if (held + size > Math.min(MOST_BYTES, shareOfDisk(server))) throw tooMuchWaiting();
   const { lastInsertRowid: message } = sql(
     `INSERT INTO group_messages
