@@ -35,19 +35,20 @@ async function muchWritten() {
       database
         .prepare(
           `SELECT (SELECT count(*) FROM envelopes) AS envelopes, (SELECT count(*) FROM group_messages) AS messages,
-             (SELECT count(*) FROM group_deletions) AS deletions, (SELECT count(*) FROM people) AS people`,
+             (SELECT count(*) FROM group_deletions) AS deletions, (SELECT count(*) FROM people) AS people,
+             (SELECT count(*) FROM waiting_sums WHERE sender NOT IN (SELECT key FROM people)) AS traces`,
         )
         .get(),
     );
     await kept.start(anna, boris);
-    return rest as Record<'envelopes' | 'messages' | 'deletions' | 'people', number>;
+    return rest as Record<'envelopes' | 'messages' | 'deletions' | 'people' | 'traces', number>;
   };
   return { anna, boris, groupId, countRest };
 }
 
-const ALL = { envelopes: MANY, messages: MANY, deletions: 0, people: 2 };
+const ALL = { envelopes: MANY, messages: MANY, deletions: 0, people: 2, traces: 0 };
 /** Boris's devices learn of each message that they have to drop. */
-const ERASED = { envelopes: 0, messages: 0, deletions: MANY, people: 1 };
+const ERASED = { envelopes: 0, messages: 0, deletions: MANY, people: 1, traces: 0 };
 const proofOf = ({ key: publicKey, login, proof }: TestPerson) => ({
   ...{ publicKey, login, proof },
   requestId: randomHex(64),
@@ -122,4 +123,11 @@ it('a history that a member has cleared, or that waited for somebody who decline
   await boris.post('/api/groups/history/clear', { requestId: randomHex(32), groupId, epoch });
   expect(await inboxOf(boris)).toEqual([]);
   expect((await anna.get(`/api/groups/history?groupId=${groupId}`)).body.items).toHaveLength(50);
+});
+
+it('whoever removes a contact, and then deletes their account, leaves no trace of the two', async () => {
+  const { anna, boris, countRest } = await muchWritten();
+  await anna.post('/api/contacts/remove', { peer: boris.key, id: randomHex(32) });
+  await anna.post('/api/accounts/delete', proofOf(anna));
+  await expect.poll(countRest, { interval: 1000, timeout: 60_000 }).toEqual(ERASED);
 });

@@ -97,11 +97,14 @@ export function createClearingUp({ database, sql, works, expiring, now, log }: M
 
   const attempt = database.transaction(isDone);
 
-  /** Tells whether there is more. The latest first: what is small needn't wait for what is large. */
+  /**
+   * Tells whether there is more. The latest first: what is small needn't wait for what is large. A person comes last, when nothing
+   * else can still leave a trace of them.
+   */
   function deletePortion(): boolean {
     const end = performance.now() + PORTION_MS;
     const latest = sql<Note>(
-      `${NOTES} WHERE clearing NOT IN (SELECT value FROM json_each(?)) ORDER BY clearing DESC LIMIT 1`,
+      `${NOTES} WHERE clearing NOT IN (SELECT value FROM json_each(?)) ORDER BY kind = 'person', clearing DESC LIMIT 1`,
     );
     const findNext = () => latest.get(JSON.stringify([...failed]));
     for (let note = findNext(); note; note = findNext()) {

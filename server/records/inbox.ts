@@ -23,7 +23,7 @@ const SIGNAL_MS = 120_000;
 
 /** Ciphertext that one sender may have waiting for one person, or in one secure room. */
 const MOST_WAITING_BYTES = 2 ** 30;
-/** The shortest counts as much, which is about what its rows take: whoever removes a contact removes all of them at once. */
+/** The shortest counts as much, which is about what its rows take. */
 export const LEAST_BYTES = 2 ** 12;
 /** Signals of one sender that may wait for one person: a call takes a few dozen. */
 const MOST_WAITING_SIGNALS = 500;
