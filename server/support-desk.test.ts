@@ -1,9 +1,12 @@
 import { randomBytes } from 'node:crypto';
 import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { deriveBoxKey } from '@/basics/box-key';
 import { type RunningServer, startServer } from './start';
 import { randomHex, registeredPerson, type TestPerson } from './testing/test-person';
+
+const disk = vi.hoisted(() => ({ free: 2 ** 40 }));
+vi.mock('./ground/host-load', async original => ({ ...(await original<object>()), freeBytes: () => disk.free }));
 
 const administrators: string[] = [];
 let server: RunningServer;
@@ -140,6 +143,17 @@ it('a file goes with its request, and until then counts for whoever has sent it'
   await write('receipt', { messageDeletion: { v: 1, ids: [id] } });
   await thread();
   expect(await announceFilm()).toMatchObject({ status: 200 });
+});
+
+it('a recording counts, too, as long as administrators may hear it', async () => {
+  // Of this, a sender's part are 8 MB.
+  disk.free = 2 ** 29 + 4 * 2 ** 23;
+  const voice = { mime: 'audio/mp4', duration: 60, bytes: 2_700_000, base64: 'QUJD'.repeat(900_000) };
+  for (let sent = 0; sent < 2; sent++) await write('voice', { voice });
+  await thread();
+  const { status } = await announceFile(2 ** 22, 16);
+  disk.free = 2 ** 40;
+  expect(status).toBe(429);
 });
 
 it('what a changed app writes keeps nobody else waiting', async () => {

@@ -23,6 +23,13 @@ const HIGHEST_SEQ = 2 ** 31 - 1;
 export const supportDesk: Area = {
   tables: supportJournalTables,
   expiring: ['support_messages'],
+  holdings: [
+    {
+      table: 'support_messages',
+      owner: message => `${message}.person`,
+      bytes: message => `coalesce(length(${message}.recording), 0)`,
+    },
+  ],
   open(server) {
     const support = supportAccount(server);
     const contactOf = (person: string) => {
