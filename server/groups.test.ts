@@ -425,6 +425,19 @@ it('a text stays for whoever is away for over a month or joins only then, and no
   await swept.close();
 });
 
+it('a text for which somebody still waits outlives weeks in which the server was off', async () => {
+  let time = Date.now();
+  const kept = keptServer({ now: () => time });
+  const first = await kept.start();
+  const [nina, oleg] = await Promise.all([registeredPerson('nina', first), registeredPerson('oleg', first)]);
+  await connect(nina, oleg);
+  await sendToGroup(nina, await newGroup(nina, [oleg]), 'Hello');
+  await kept.end(() => {});
+  time += 40 * 86_400_000;
+  await kept.start(nina, oleg);
+  expect(await textsIn(oleg, await inboxOf(oleg))).toEqual(['Hello']);
+});
+
 it('members see each other and the pictures of the group, and nobody else does', async () => {
   const groupId = await newGroup(anna, [boris, vera]);
   // The head of a picture of 16 by 16 points.

@@ -56,7 +56,9 @@ export const groupHistory: Area = {
   holdings: [{ table: 'group_bytes', owner: sum => `${sum}.sender`, bytes: sum => `${sum}.bytes` }],
   open(server) {
     const { sql } = server;
-    let nextLook = 0;
+    // Before anything is cleared away: the server may have been off for weeks.
+    keepWaitingTexts(server);
+    let nextLook = server.now() + LOOK_MS;
 
     return {
       routes: {

@@ -155,7 +155,7 @@ const LONGEST_WAIT_MS = 365 * 86_400_000;
  */
 export function keepWaitingTexts({ sql, now }: Server): void {
   sql(
-    `UPDATE group_messages SET expires = expires + ${SOON_MS}
+    `UPDATE group_messages SET expires = MAX(expires, @now) + ${SOON_MS}
      WHERE expires <= @now + ${SOON_MS} AND created_at > @now - ${LONGEST_WAIT_MS} AND kind = 'text'
        AND EXISTS (SELECT 1 FROM group_rows JOIN group_members USING (membership)
          WHERE message = group_messages.message AND group_rows.state = ${WAITING} AND seq > cutoff
