@@ -125,13 +125,18 @@ it('whatever somebody sends, films that wait for people’s other devices alone 
   const reservedBytes = 100 * 2 ** 20;
   const size = { bytes: reservedBytes, parts: 400, mediaKind: 'video' };
   const film = () => ({ id: randomHex(32), recipient: boris.key, pairEpoch, ...someBox() });
+  const take = (id: string) => boris.post('/api/ack', { device: phone, items: [{ sender: anna.key, id }] });
   const sendFilm = async () => {
     const { id, ...rest } = film();
     const { status } = await anna.post('/api/files/start', { id, ...rest, ...size });
     await anna.post('/api/files/announce', { id });
-    await boris.post('/api/ack', { device: phone, items: [{ sender: anna.key, id }] });
+    await take(id);
     return status;
   };
+  const record = () => sendMessage(anna, boris, pairEpoch, someBox(3_700_000));
+  const text = await sendMessage(anna, boris, pairEpoch);
+  await take(text.id);
+  for (let sent = 0; sent < 3; sent++) await take((await record()).id);
   disk.free = 2 ** 29 + 4 * 3.5 * reservedBytes;
   expect([await sendFilm(), await sendFilm(), await sendFilm(), await sendFilm()]).toEqual([200, 200, 200, 200]);
   const streamed = { protocol: 2, sourceBytes: 2 ** 30, reservedBytes, maxSegments: 400, mediaKind: 'video' };
@@ -139,6 +144,11 @@ it('whatever somebody sends, films that wait for people’s other devices alone 
     await anna.post('/api/media-v2/start', { ...film(), ...streamed }),
     await anna.post('/api/groups/history/files/start', { groupId, revision, id: randomHex(32), ...size }),
   ];
-  expect(answers.map(({ status }) => status)).toEqual([200, 200]);
+  disk.free -= 4 * 0.5 * reservedBytes;
+  answers.push((await record()).answer);
+  expect(answers.map(({ status }) => status)).toEqual([200, 200, 200]);
+  // Texts don't, as long as that is enough.
+  const { items } = (await boris.get(`/api/inbox?device=${tab}`)).body;
+  expect(items.map(({ id }: { id: string }) => id)).toContain(text.id);
   await server.close();
 });

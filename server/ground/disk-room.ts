@@ -76,15 +76,15 @@ export function requireDiskRoom(server: Place, bytes: number): void {
 const fullDisk = () => new Refusal(429, 'На сервере сейчас мало места. Попробуйте позже.');
 
 /**
- * Refuses before it begins what would leave others too little of the disk, unless enough of what may go does so: `drop` lets it go
- * piece by piece. `inPlace` counts what the sender has where it goes, which is seldom asked.
+ * Refuses before it begins what would leave others too little of the disk, unless enough of what may go does so: `drops` let it go
+ * piece by piece, one after the other. `inPlace` counts what the sender has where it goes, which is seldom asked.
  */
 export function requireDiskShare(
   server: Place,
   sender: string,
   bytes: number,
   inPlace: () => number,
-  drop: Iterable<unknown>,
+  ...drops: readonly Iterable<unknown>[]
 ): void {
   requireDiskRoom(server, bytes);
   const held = server.sql<{ bytes: number }>('SELECT bytes FROM held_bytes WHERE person = ?');
@@ -93,6 +93,6 @@ export function requireDiskShare(
     return (held.get(sender)?.bytes ?? 0) + bytes <= share || inPlace() + bytes <= IN_ONE_PLACE * share;
   };
   if (bytes <= LONGEST_TEXT || hasRoom()) return;
-  for (const _ of drop) if (hasRoom()) return;
+  for (const drop of drops) for (const _ of drop) if (hasRoom()) return;
   throw fullDisk();
 }

@@ -49,10 +49,16 @@ export function requireContentRoom(
 
 /**
  * Refuses content that would leave others too little of the disk, wherever it goes. Files and videos of its sender that wait for
- * people's other devices alone give way before that.
+ * people's other devices alone give way before that, and then what `drop` lets go.
  */
-export function requireContentShare(server: Server, sender: string, bytes: number, inPlace: () => number): void {
-  requireDiskShare(server, sender, bytes, inPlace, dropLateContent(server, sender));
+export function requireContentShare(
+  server: Server,
+  sender: string,
+  bytes: number,
+  inPlace: () => number,
+  drop: Iterable<unknown> = [],
+): void {
+  requireDiskShare(server, sender, bytes, inPlace, dropLateContent(server, sender), drop);
 }
 
 /** The oldest first. */

@@ -1,9 +1,10 @@
 import { clearAway, deleteSome } from '../ground/clearing';
-import { requireDiskShare, shareOfDisk } from '../ground/disk-room';
+import { shareOfDisk } from '../ground/disk-room';
 import type { BoxBytes } from '../ground/fields';
 import { Refusal, tooMuchWaiting } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import type { Server } from '../ground/server';
+import { requireContentShare } from './envelope-content';
 import {
   findDevice,
   isWaitedFor,
@@ -144,7 +145,7 @@ export function requireWaitingRoom(server: Server, sender: string, place: string
       }
     },
   };
-  requireDiskShare(server, sender, bytes, () => held.count('one'), held.dropLate('all'));
+  requireContentShare(server, sender, bytes, () => held.count('one'), held.dropLate('all'));
   if (!findRoom(Math.max(bytes, LEAST_BYTES), held)) throw tooMuchWaiting();
 }
 
