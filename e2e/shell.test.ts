@@ -105,9 +105,16 @@ browserTest('a page that has led into the whole app fetches it ahead the next ti
   const home = page.getByRole('tab', { name: 'Настройки' });
   await home.waitFor();
   await page.evaluate(() => localStorage.clear());
+  // It looks like a first visit then, which is known before the app's scripts have come.
+  const scripts = '**/index*.js';
+  await page.route(scripts, async route => {
+    await page.waitForFunction(() => 'firstVisit' in document.documentElement.dataset);
+    await route.continue();
+  });
   for (const _ of ['tells the next start', 'was told']) {
     await page.reload();
     await home.waitFor();
+    await page.unroute(scripts);
   }
   const ahead = await page.locator('link[rel=preload]').evaluate(link => (link as HTMLLinkElement).href);
   const fetched = await page.evaluate(() => performance.getEntriesByType('resource').map(({ name }) => name));

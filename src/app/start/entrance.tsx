@@ -16,7 +16,7 @@ import { Waiting } from '@/ui/kit/pages/waiting';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { isInstallLink } from './install-link';
 import { isSomebodyNew } from './somebody-new';
-import { useStoredLook } from './stored-look';
+import { loadStoredLook, useStoredLook } from './stored-look';
 
 /** By then the start menu has been painted, on a slow phone, too. */
 const AFTER_PAINT_MS = 150;
@@ -59,8 +59,11 @@ export function Entrance() {
   useLayoutEffect(() => {
     if (isSurelyNew()) {
       const look = async () => {
-        // Another tab or a broken storage may still stand in the way.
-        if (await isSomebodyNew().catch(() => false)) return;
+        void loadStoredLook();
+        // Another tab or a broken storage may still stand in the way, or a profile that only `public/ahead.js` didn't know of.
+        const isNew = await isSomebodyNew().catch(() => false);
+        expectProfile(!isNew);
+        if (isNew) return;
         await loadWholeApp();
         setPlace(place => (place === 'menu' ? 'app' : place));
       };
