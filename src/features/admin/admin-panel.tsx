@@ -5,7 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { Button } from '@/ui/kit/controls/button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { AccountKeyboardViewport, Page } from '@/ui/kit/pages/page';
+import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -47,43 +47,41 @@ function Panel({ backRef, onClose }: { backRef: BackSlot; onClose: () => void })
       aria-modal
       style={{ flex: 1, paddingTop: insets.top, paddingBottom: insets.bottom, backgroundColor: colors.background }}
     >
-      <AccountKeyboardViewport>
-        <Page screen={`native-admin-${section?.kind ?? 'home'}`}>
-          {!access && (
-            <>
-              <Button secondary onPress={onClose}>
-                {t('Назад')}
-              </Button>
-              {error === '' ? (
-                <SectionText style={g.body}>{t('Загружаем…')}</SectionText>
-              ) : (
-                <Button onPress={retry}>{t('Повторить')}</Button>
-              )}
-            </>
-          )}
-          {access && section && (
-            <section.Section
-              key={section.kind}
-              client={access.client}
-              minimal={access.models.current === 'eea'}
-              onBack={() => setOpen(undefined)}
-              backRef={backRef}
-            />
-          )}
-          {access && !section && (
-            <SectionList
-              sections={sections}
-              models={access.models}
-              onOpen={setOpen}
-              onClose={onClose}
-              onError={setError}
-            />
-          )}
-          <TransientNotice accessibilityRole="alert" style={g.error}>
-            {t(error)}
-          </TransientNotice>
-        </Page>
-      </AccountKeyboardViewport>
+      <Page screen={`native-admin-${section?.kind ?? 'home'}`}>
+        {!access && (
+          <>
+            <Button secondary onPress={onClose}>
+              {t('Назад')}
+            </Button>
+            {error === '' ? (
+              <SectionText style={g.body}>{t('Загружаем…')}</SectionText>
+            ) : (
+              <Button onPress={retry}>{t('Повторить')}</Button>
+            )}
+          </>
+        )}
+        {access && section && (
+          <section.Section
+            key={section.kind}
+            client={access.client}
+            minimal={access.models.current === 'eea'}
+            onBack={() => setOpen(undefined)}
+            backRef={backRef}
+          />
+        )}
+        {access && !section && (
+          <SectionList
+            sections={sections}
+            models={access.models}
+            onOpen={setOpen}
+            onClose={onClose}
+            onError={setError}
+          />
+        )}
+        <TransientNotice accessibilityRole="alert" style={g.error}>
+          {t(error)}
+        </TransientNotice>
+      </Page>
     </View>
   );
 }
