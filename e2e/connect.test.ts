@@ -109,7 +109,10 @@ browserTest('the installation link leads somebody new to the person who sent it'
 });
 
 browserTest('a personal link leads to whoever sent it, once', async ({ open }) => {
-  const [anna, boris] = await Promise.all([open('Anna', { account: true }), open('Boris', { account: true })]);
+  const [anna, boris] = await Promise.all([
+    open('Anna', { account: true }),
+    open('Boris', { account: true, contacts: ['Vera'], hints: true, width: 360, height: 740 }),
+  ]);
   const address = await anna.evaluate(() => location.origin);
   // As phones call the server.
   const access = encodeURIComponent(JSON.stringify({ url: RIVU_LOGICAL_ORIGINS.at(-1) }));
@@ -124,6 +127,9 @@ browserTest('a personal link leads to whoever sent it, once', async ({ open }) =
   await boris.goto(link.slice(address.length));
   await say(boris).sees('Вас приглашает {0}', ['Anna']);
   expect(boris.url()).not.toContain('#');
+  // A hint for beginners would lie over that.
+  await boris.waitForTimeout(1000);
+  expect(await boris.getByTestId('tutorial-hint').count()).toBe(0);
   await boris.reload();
   await say(boris).press('Открыть приглашение');
   await say(boris).press('Присоединиться');

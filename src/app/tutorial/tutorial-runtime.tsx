@@ -1,6 +1,6 @@
 import { useRef, useSyncExternalStore } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { pendingInvitationLink, watchInvitationLink } from '@/account/invitation-link';
+import { launchLink, pendingInvitationLink, watchInvitationLink, watchLaunchLink } from '@/account/invitation-link';
 import { hintsEnabled, tutorialCycle } from '@/model/tutorial/tutorial-store';
 import { keyboard } from '@/platform/keyboard';
 import { useSignInOffer } from '@/screens/shell/sign-in-offer';
@@ -34,8 +34,10 @@ function QuietMoment({ surface }: RuntimeProps) {
   const top = useTopSurface();
   // These come first.
   const mustSignIn = useSignInOffer() !== undefined;
-  const isInvited = !!useSyncExternalStore(watchInvitationLink, pendingInvitationLink, pendingInvitationLink);
-  const isOnTop = surface ? surface === top : !top && !isCovered && !mustSignIn && !isInvited;
+  const invitation = useSyncExternalStore(watchInvitationLink, pendingInvitationLink, pendingInvitationLink);
+  const personalLink = useSyncExternalStore(watchLaunchLink, launchLink, launchLink);
+  const isFree = !mustSignIn && !invitation && !personalLink;
+  const isOnTop = surface ? surface === top : !top && !isCovered && isFree;
   return isInFront && !isTyping && isOnTop && <HintLayer surface={surface} />;
 }
 

@@ -24,7 +24,7 @@ type HomeHeaderProps = {
   onHome: () => void;
   /** What the “+” is for, translated, and the hint that tells more. */
   addLabel: string;
-  addHint: TutorialHintId | undefined;
+  addHint: TutorialHintId;
   /** Where nobody can be added, the name of the account stands in its place. */
   onAdd: (() => void) | undefined;
 };

@@ -102,8 +102,7 @@ export function HomeScreen(props: HomeScreenProps) {
           isBoard={isBoard}
           onHome={returnHome}
           addLabel={t(isGroups ? 'Создать общий чат' : 'Добавить собеседника')}
-          // Whoever was invited follows that first: a hint would lie over it.
-          addHint={isGroups ? 'create-group' : props.pending ? undefined : 'invite'}
+          addHint={isGroups ? 'create-group' : 'invite'}
           onAdd={isGroups ? () => setGroupRequest(groupRequest + 1) : canAdd ? onAdd : undefined}
         />
         <AndroidSigningUpdateNotice onOpen={() => leadTo('update')} />
