@@ -3,7 +3,7 @@ import { PROJECT } from '../../scripts/run-program';
 import type { AndroidPhone } from './android-phone';
 import type { PhoneStage } from './phone-test';
 
-const PASSWORD = 'three quiet words';
+export const PASSWORD = 'three quiet words';
 
 /** From the start menu to the home screen of somebody new. */
 export async function register(phone: AndroidPhone, name: string): Promise<void> {

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect } from 'vitest';
 import { PROJECT } from '../../scripts/run-program';
-import { openChat, openContacts, register, write } from './phone-steps';
+import { openChat, openContacts, PASSWORD, register, write } from './phone-steps';
 import { phoneTest } from './phone-test';
 
 phoneTest('two people write to each other, and all is there after the app was killed', async stage => {
@@ -132,18 +132,32 @@ phoneTest('the same link and the same file open the app anew each time', async s
   }
 });
 
-phoneTest('what is typed in the settings stands above the keyboard', async ({ open }) => {
-  const anna = await open('Anna');
+phoneTest('what is typed on the home screen stands above the keyboard', async ({ open }) => {
+  const [anna, other] = await Promise.all([open('Anna'), open('Anna, elsewhere')]);
   await register(anna, 'Anna');
-  await anna.press('Настройки', 'tab');
-  for (const name of ['Профиль и аккаунт', 'Изменить пароль']) await anna.press(name);
   const isSeen = (name: string) =>
     anna.until(`${name} above the keyboard`, async () => {
       const field = await anna.do('place', { role: 'textbox', name });
       return field && field.y + field.height <= (await anna.do('keyboardTop'));
     });
+  await anna.press('Настройки', 'tab');
+  for (const name of ['Профиль и аккаунт', 'Изменить пароль']) await anna.press(name);
   await anna.type('E-mail для восстановления', 'anna@example.org');
   await isSeen('E-mail для восстановления');
   await anna.press('Получить код на e-mail');
   await isSeen('Код из письма');
+  await anna.press('Чаты', 'tab');
+
+  // Once her account is deleted, a copy of her chats can be made beside her contacts.
+  await other.press('Войти');
+  await other.type('Логин', 'anna');
+  await other.type('Пароль', PASSWORD);
+  await other.press('Войти');
+  await other.press('Настройки', 'tab');
+  for (const name of ['Профиль и аккаунт', 'Удалить аккаунт', 'Продолжить удаление']) await other.press(name);
+  await other.type('Пароль для удаления', PASSWORD);
+  await other.press('Удалить безвозвратно');
+  for (const name of ['Выйти из профиля', 'Создать резервную копию']) await anna.press(name);
+  await anna.type('Повторите пароль', PASSWORD);
+  await isSeen('Повторите пароль');
 });

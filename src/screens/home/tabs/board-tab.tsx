@@ -10,6 +10,7 @@ import { useMessengerSource } from '@/screens/shell/messenger-context';
 import type { HomeScreenProps } from '@/screens/shell/screen-properties';
 import { useSignInOffer } from '@/screens/shell/sign-in-offer';
 import { SearchField } from '@/ui/kit/controls/search-field';
+import { AccountKeyboardViewport } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -74,7 +75,7 @@ export function BoardTab(props: BoardTabProps) {
     </View>
   );
   return (
-    <View style={styles.body}>
+    <AccountKeyboardViewport>
       <CloseContacts
         contacts={shown}
         searching={isSearching}
@@ -96,11 +97,8 @@ export function BoardTab(props: BoardTabProps) {
           onClose={() => setRemoval(undefined)}
         />
       )}
-    </View>
+    </AccountKeyboardViewport>
   );
 }
 
-const styles = StyleSheet.create({
-  body: { flex: 1 },
-  head: { gap: uiSize(12), paddingVertical: uiSize(12) },
-});
+const styles = StyleSheet.create({ head: { gap: uiSize(12), paddingVertical: uiSize(12) } });
