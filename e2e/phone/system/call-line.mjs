@@ -54,6 +54,14 @@ function follow(port) {
   if (connection.nominated && way) connection.nominated = way;
 }
 
+/** Whoever opens the connection fails over an answer that a busy machine lets come twice. */
+function takeEachOnce(client) {
+  const taken = new Set();
+  const take = client.onHandleHandshakes;
+  client.onHandleHandshakes = answers =>
+    take(answers.filter(({ msg_type: type }) => !taken.has(type) && taken.add(type)));
+}
+
 /** Packets so far. */
 const traffic = { sent: 0, heard: 0, filmed: 0, seen: 0 };
 /** Which of its devices are on. */
@@ -80,7 +88,9 @@ const orders = {
     dtls.role = opensDtls ? 'client' : 'server';
     dtls.setRemoteParams(new RTCDtlsParameters([new RTCDtlsFingerprint('sha-256', fingerprint)], 'auto'));
     await ice.start();
-    await dtls.start();
+    const started = dtls.start();
+    if (opensDtls) takeEachOnce(dtls.dtls);
+    await started;
     tellState('connected');
     setInterval(() => {
       if (devices.microphone) send(VOICE, traffic.sent++);

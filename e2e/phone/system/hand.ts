@@ -83,7 +83,8 @@ export class Hand {
     this.tree.dispatch(touched, 'topTouchStart', eventOf(true), DISCRETE);
     // What the thread does first may take longer than the touch: the finger would be up before it was down.
     await nextTurn();
-    await wait(holdMs);
+    // By the app's clock, as it tells by that a long press from a short one.
+    await new Promise(resolve => setTimeout(resolve, holdMs));
     // Later, a busy thread would have taken it for a long press.
     this.tree.dispatchNow(this.tree.nodeOf(touched.tag) ?? touched, 'topTouchEnd', eventOf(false), DISCRETE);
     return true;
