@@ -44,6 +44,8 @@ export class AndroidPhone {
   constructor(
     private readonly server: RunningServer,
     public language = 'ru-RU',
+    /** How much larger than usual its owner has set all texts. */
+    public fontScale = 1,
   ) {}
 
   /**
@@ -69,6 +71,7 @@ export class AndroidPhone {
       fonts: FONTS,
       addresses: Object.fromEntries(ADDRESSES.map(address => [address, this.server.url])),
       language: this.language,
+      fontScale: this.fontScale,
       isHidden,
       link,
       file,

@@ -42,6 +42,8 @@ export type PhoneData = {
   fonts: string;
   addresses: Record<string, string>;
   language: string;
+  /** How much larger than usual the owner has set all texts. */
+  fontScale: number;
   /** The phone starts the app for work of its own, and shows nothing. */
   isHidden: boolean;
   /** What opens the app: a link, or a file of text that another app shares. */
@@ -49,8 +51,20 @@ export type PhoneData = {
   file: string | undefined;
 };
 
-const { bundle, packaged, callLine, folder, sqliteBinding, fonts, addresses, language, isHidden, link, file } =
-  workerData as PhoneData;
+const {
+  bundle,
+  packaged,
+  callLine,
+  folder,
+  sqliteBinding,
+  fonts,
+  addresses,
+  language,
+  fontScale,
+  isHidden,
+  link,
+  file,
+} = workerData as PhoneData;
 const port = parentPort!;
 const tell = (kind: string, text: string) => port.postMessage({ kind, text });
 const textOf = (error: unknown) => (error instanceof Error ? (error.stack ?? error.message) : String(error));
@@ -60,13 +74,13 @@ const instance = new ReactInstance(
   (text, level) => tell(['log', 'log', 'warn', 'console'][level] ?? 'log', text),
 );
 const around = createSurroundings(instance, isHidden);
-const tree = new ShadowTree(instance, new Texts(fonts));
+const tree = new ShadowTree(instance, new Texts(fonts, fontScale));
 const hand = new Hand(tree);
 const internet = new Internet(addresses);
 
 const calls = webrtcModule(callLine, (event, value) => instance.emit(event, value));
 const modules: Modules = {
-  ...reactModules(instance, tree, around),
+  ...reactModules(instance, tree, around, fontScale),
   ...datePickers(around),
   WebSocketModule: webSocketModule(internet, (event, value) => instance.emit(event, value)),
   WebRTCModule: calls.module,

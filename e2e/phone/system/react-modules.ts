@@ -16,11 +16,17 @@ const FLAGS_THAT_ARE_ON = new Set([
   'useNativeViewConfigsInBridgelessMode',
   'useTurboModules',
 ]);
-const SIZE = { ...SCREEN, scale: 2.625, fontScale: 1, densityDpi: 420 };
+const SIZE = { ...SCREEN, scale: 2.625, densityDpi: 420 };
 const listening = { addListener() {}, removeListeners() {} };
 
 /** React Native's own modules, apart from those that speak to the network. */
-export function reactModules(instance: ReactInstance, tree: ShadowTree, around: Surroundings): Modules {
+export function reactModules(
+  instance: ReactInstance,
+  tree: ShadowTree,
+  around: Surroundings,
+  fontScale: number,
+): Modules {
+  const pixels = { ...SIZE, width: SIZE.width * SIZE.scale, height: SIZE.height * SIZE.scale, fontScale };
   const soon = <Value>(value: Value) => new Promise<Value>(resolve => setImmediate(resolve, value));
   const answer = (permission: string) => (around.permissions.get(permission) ? 'granted' : 'denied');
   /** The system's question covers the app, unless the answer is known. */
@@ -46,7 +52,7 @@ export function reactModules(instance: ReactInstance, tree: ShadowTree, around: 
     },
     DeviceInfo: {
       getConstants: () => ({
-        Dimensions: { windowPhysicalPixels: physical(), screenPhysicalPixels: physical() },
+        Dimensions: { windowPhysicalPixels: pixels, screenPhysicalPixels: pixels },
         isEdgeToEdge: true,
       }),
     },
@@ -214,8 +220,6 @@ export function reactModules(instance: ReactInstance, tree: ShadowTree, around: 
     RNSVGRenderableModule: {},
   };
 }
-
-const physical = () => ({ ...SIZE, width: SIZE.width * SIZE.scale, height: SIZE.height * SIZE.scale });
 
 function domModule(tree: ShadowTree, binding: () => Record<string, Call>) {
   type Node = Parameters<ShadowTree['frameOf']>[0];

@@ -37,12 +37,15 @@ export function fontFile(weight: number): string {
 export class Texts {
   private readonly fonts = new Map<number, { font: Font; widths: Map<string, number> }>();
 
-  constructor(private readonly folder: string) {}
+  constructor(
+    private readonly folder: string,
+    private readonly fontScale: number,
+  ) {}
 
   /** What a text or a field shows, in lines of at most `widest`. */
   set(node: ShadowNode, widest: number): SetText {
     const { props } = node;
-    const runs = node.name === 'AndroidTextInput' ? runsOfField(node) : runsOf(node);
+    const runs = (node.name === 'AndroidTextInput' ? runsOfField(node) : runsOf(node)).map(run => this.enlarge(run));
     const most = Number(props.numberOfLines) || Number.POSITIVE_INFINITY;
     if (!props.adjustsFontSizeToFit) return this.break(runs, widest, most, props.includeFontPadding !== false);
     for (let share = 1; ; share -= 0.03) {
@@ -50,6 +53,16 @@ export class Texts {
       const text = this.break(smaller, widest, Number.POSITIVE_INFINITY, props.includeFontPadding !== false);
       if (text.lines.length <= most || smaller.every(({ style }) => sizeOf(style) <= SMALLEST_FITTING)) return text;
     }
+  }
+
+  /** As the phone's owner has set it, where the text agrees. */
+  private enlarge({ style, ...run }: Run): Run {
+    const most = Number(style.maxFontSizeMultiplier) || Number.POSITIVE_INFINITY;
+    const scale = style.allowFontScaling === false ? 1 : Math.min(this.fontScale, Math.max(1, most));
+    const [lineHeight, letterSpacing] = [style.lineHeight, style.letterSpacing].map(
+      size => (Number(size) || 0) * scale,
+    );
+    return { ...run, style: { ...style, fontSize: plainSizeOf(style) * scale, lineHeight, letterSpacing } };
   }
 
   private break(runs: readonly Run[], widest: number, most: number, hasPadding: boolean): SetText {
@@ -177,7 +190,8 @@ export class Texts {
 }
 
 /** Android rounds the size of letters up to whole pixels. */
-export const sizeOf = ({ fontSize }: Run['style']) => up(typeof fontSize === 'number' ? fontSize : 14);
+export const sizeOf = (style: Run['style']) => up(plainSizeOf(style));
+const plainSizeOf = ({ fontSize }: Run['style']) => (typeof fontSize === 'number' ? fontSize : 14);
 
 function joined(letters: readonly Run[]): Run[] {
   const runs: Run[] = [];

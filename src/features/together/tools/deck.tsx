@@ -33,6 +33,9 @@ const cards: { readonly [tool in DeckTool]: DeckCard } = {
   },
 };
 
+/** The heading is large by itself: more would break its words. */
+const LARGEST = 1.15;
+
 type TogetherToolsDeckProps = {
   onOpen: (tool: DeckTool) => void;
   /** Also what only groups can do. */
@@ -48,10 +51,17 @@ export function TogetherToolsDeck({ onOpen, groupOnlyAvailable = true }: Togethe
   return (
     <>
       <View>
-        <SectionText accessibilityRole="header" style={[styles.heading, { color: palette.ink }]}>
+        <SectionText
+          accessibilityRole="header"
+          maxFontSizeMultiplier={LARGEST}
+          style={[styles.heading, { color: palette.ink }]}
+        >
           {t('Действовать вместе')}
         </SectionText>
-        <SectionText style={[styles.heading, styles.intro, { color: socialColors.accent }]}>
+        <SectionText
+          maxFontSizeMultiplier={LARGEST}
+          style={[styles.heading, styles.intro, { color: socialColors.accent }]}
+        >
           {t('Для наших Больших маленьких дел')}
         </SectionText>
         <SectionText style={[styles.about, { color: palette.muted }]}>

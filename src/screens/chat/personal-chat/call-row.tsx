@@ -1,5 +1,5 @@
 import { memo } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { type CallLogEntry, isMissedCall } from '@/calls/state/call-log-entry';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
@@ -13,6 +13,7 @@ import { chatCallText } from './call-text';
 /** A call among the messages. */
 export const CallNotice = memo(function CallNotice({ log }: { log: CallLogEntry }) {
   useLanguage();
+  const { fontScale } = useWindowDimensions();
   const { incoming, video, reason, duration, time } = log;
   const isMissed = isMissedCall(log);
   const color = isMissed ? colors.red : colors.ink;
@@ -22,6 +23,7 @@ export const CallNotice = memo(function CallNotice({ log }: { log: CallLogEntry 
         styles.notice,
         incoming ? styles.incoming : styles.outgoing,
         { backgroundColor: incoming ? colors.incoming : colors.outgoing, borderColor: colors.line },
+        { width: chatUiSize(252) * Math.max(1, fontScale) },
       ]}
     >
       <View style={[styles.badge, { backgroundColor: colors.surface }]}>
@@ -50,7 +52,6 @@ const styles = StyleSheet.create({
     flexDirection: 'row',
     alignItems: 'center',
     gap: chatUiSize(10),
-    width: chatUiSize(252),
     maxWidth: '90%',
     minHeight: chatUiSize(54),
     padding: chatUiSize(9),
