@@ -12,8 +12,11 @@ phoneTest('two people write to each other, and all is there after the app was ki
   for (const part of [1, 2, 3]) await write(boris, `${'A long story\n'.repeat(12)}Part ${part}`);
   await anna.sees(/Part 3$/);
   const message = { role: 'button', name: 'Действия с сообщением' };
-  await anna.until('the menu of a message', () => anna.do('press', message, 700));
-  await anna.press(/^Ответить/);
+  await anna.until('the menu of a message', async () => {
+    // A list that still moves to its end takes the finger away.
+    await anna.do('press', message, 700);
+    return anna.do('press', { role: 'button', name: /^Ответить/ });
+  });
   await write(anna, 'Hello');
   await boris.sees('Hello');
   // For so long a list tries to get to its end, which moves as the quote above the field goes.

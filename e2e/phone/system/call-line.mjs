@@ -1,5 +1,5 @@
-// Runs in a thread of its own as long as a phone has a connection: here the sound and the picture of its calls really travel.
-import { parentPort, workerData } from 'node:worker_threads';
+// Runs in a process of its own as long as a phone has a connection: here the sound and the picture of its calls really travel.
+// In a thread, Node would crash now and then when something still comes for a phone that is gone.
 import {
   IceCandidate,
   ProtectionProfileAes128CmHmacSha1_80 as PROTECTION,
@@ -29,12 +29,13 @@ const PICTURE = {
   ticks: 9000,
 };
 
-const tell = news => parentPort.postMessage(news);
+/** What a phone that is gone doesn't hear needs nobody. */
+const tell = news => process.send(news, () => {});
 const tellState = state => tell({ kind: 'state', state });
 
 // The network of a phone lets nothing through but what goes to the relay of the test's server.
 const gatherer = new RTCIceGatherer({
-  ...workerData,
+  ...JSON.parse(process.argv[2]),
   forceTurn: true,
   useIpv4: true,
   useIpv6: false,
@@ -99,7 +100,8 @@ const orders = {
     setInterval(() => devices.camera && send(PICTURE, traffic.filmed++), PICTURE.everyMs);
   },
 };
-parentPort.on('message', ({ kind, ...order }) => orders[kind](order)?.catch(() => tellState('failed')));
+process.on('disconnect', () => process.exit());
+process.on('message', ({ kind, ...order }) => orders[kind](order)?.catch(() => tellState('failed')));
 
 dtls.onRtp.subscribe(({ header }) => {
   traffic[header.payloadType === VOICE.payloadType ? 'heard' : 'seen']++;

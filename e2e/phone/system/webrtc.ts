@@ -1,7 +1,7 @@
+import { type ChildProcess, fork } from 'node:child_process';
 import { randomBytes, randomUUID } from 'node:crypto';
 import { setImmediate } from 'node:timers';
 import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
-import { Worker } from 'node:worker_threads';
 
 type Kind = 'audio' | 'video';
 type Track = { id: string; kind: Kind; remote: boolean; enabled: boolean; readyState: string; settings: object };
@@ -11,7 +11,7 @@ type Configuration = { iceServers: { urls: string[]; username: string; credentia
 type Identity = { ufrag: string; password: string; fingerprint: string };
 /** Packets so far. */
 type Traffic = { sent: number; heard: number; filmed: number; seen: number };
-/** What the thread of a connection does, and what it tells: see `call-line.mjs`. */
+/** What the process of a connection does, and what it tells: see `call-line.mjs`. */
 type LineOrder =
   | { kind: 'gather' }
   | { kind: 'learn'; candidate: string }
@@ -80,7 +80,7 @@ function relayOf({ iceServers: [server] }: Configuration) {
 
 /**
  * The native half of `react-native-webrtc`: it negotiates as a phone does. The microphone beeps, and the camera films
- * a grey wall. `script` is the one of the thread in which a connection carries both.
+ * a grey wall. `script` is the one of the process in which a connection carries both.
  */
 export function webrtcModule(script: string, emit: (event: string, value: object) => void) {
   const tracks = new Map<string, Track>();
@@ -93,7 +93,7 @@ export function webrtcModule(script: string, emit: (event: string, value: object
     local: Description | undefined;
     remote: Description | undefined;
     traffic: Traffic = { sent: 0, heard: 0, filmed: 0, seen: 0 };
-    private readonly line: Worker;
+    private readonly line: ChildProcess;
     private readonly own: Promise<Identity>;
     private signaling = 'stable';
     private isGathering = false;
@@ -105,7 +105,7 @@ export function webrtcModule(script: string, emit: (event: string, value: object
       private readonly id: number,
       configuration: Configuration,
     ) {
-      this.line = new Worker(script, { workerData: relayOf(configuration), execArgv: [] });
+      this.line = fork(script, [JSON.stringify(relayOf(configuration))], { execArgv: [] });
       this.own = new Promise((resolve, reject) => {
         this.line.on('message', (news: LineNews) => {
           if (news.kind === 'identity') resolve(news.own);
@@ -124,7 +124,7 @@ export function webrtcModule(script: string, emit: (event: string, value: object
       else this.tell('peerConnectionIceGatheringChanged', { iceGatheringState: 'complete', sdp: this.local });
     }
     private order(order: LineOrder) {
-      this.line.postMessage(order);
+      if (this.line.connected) this.line.send(order);
     }
 
     private tell(event: string, value: object) {
@@ -294,7 +294,7 @@ export function webrtcModule(script: string, emit: (event: string, value: object
       this.tell('peerConnectionStateChanged', { connectionState });
     }
     close() {
-      void this.line.terminate();
+      this.line.kill('SIGKILL');
       this.setState('closed', 'closed');
       this.setSignaling('closed');
     }
