@@ -77,11 +77,15 @@ test('who is held, moved over another one and let go is dropped there', async ()
   expect(drag.lifted()).toBeUndefined();
 });
 
-test('a drag that is over before the next frame counts, too', async () => {
+test.each([
+  ['the next frame', () => pass(0)],
+  ['anything is measured', () => {}],
+])('a drag that is over before %s counts, too', async (_, begin) => {
   drag.press('row 1', row(1), true);
-  await pass(0);
+  await begin();
   drag.move(row(3), 1);
   drag.drop();
+  await pass(0);
   expect(dropped).toHaveBeenCalledExactlyOnceWith('row 1', 'row 3');
 });
 

@@ -40,6 +40,11 @@ type Touch = {
   readonly start: Point;
   last: Point;
   hasMoved: boolean;
+  isLifted: boolean;
+  /** Where the others of its group are, once that is known. */
+  places?: readonly Place[];
+  /** It ended before all that was known: on a slow device a quick drag does. */
+  isLetGo: boolean;
   holdTimer?: ReturnType<typeof setTimeout>;
 };
 
@@ -62,7 +67,6 @@ export function createVirtualContactDrag(host: ContactDragHost) {
   /** Where the finger was when the copy last moved. */
   let followed: Point | undefined;
   let viewport: Rectangle;
-  let places: readonly Place[] = [];
   /** How far the drag itself has scrolled the list: a phone tells that some frames later. */
   let scrolledTo: number | undefined;
   let frame = 0;
@@ -74,7 +78,7 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     cancel();
     const member = members.get(id);
     if (!member || member.isDisabled()) return;
-    const own: Touch = { member, start, last: start, hasMoved: false };
+    const own: Touch = { member, start, last: start, hasMoved: false, isLifted: false, isLetGo: false };
     touch = own;
     if (isAtOnce) void lift(own);
     else own.holdTimer = setTimeout(() => void lift(own), HOLD_MS);
@@ -91,7 +95,7 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     ignoreClicksFromBefore();
     const list = host.viewport();
     if (!list) return cancel();
-    // The others, too: on a slow device a quick drag is over before the next frame. One that has gone holds nothing up.
+    // The others, too: a quick drag is over before the next frame. One that has gone holds nothing up.
     void measure(own);
     const [rectangle, around] = await Promise.all([placeOf(member.node), placeOf(list)]);
     if (touch !== own) return;
@@ -101,9 +105,11 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     scrolledTo = undefined;
     frameAt = 0;
     measuredAt = 0;
+    own.isLifted = true;
     follow(own, host.scroll().offset);
     frame = requestAnimationFrame(time => step(own, time));
     listeners.notify();
+    if (own.isLetGo) drop();
   }
 
   function step(own: Touch, time: number): void {
@@ -126,7 +132,7 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     frame = requestAnimationFrame(next => step(own, next));
   }
 
-  function follow({ start, last }: Touch, offset: number): void {
+  function follow({ start, last, places = [] }: Touch, offset: number): void {
     if (last !== followed) travel.setValue({ x: last.x - start.x, y: last.y - start.y });
     followed = last;
     const next = dropTarget(places, last, offset);
@@ -142,12 +148,14 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     const found = await Promise.all(
       others.map(async other => ({ ...(await placeOf(other.node)), id: other.id, offset })),
     );
-    if (touch === own) places = found.filter(isVisible);
+    if (touch !== own) return;
+    own.places = found.filter(isVisible);
+    if (own.isLetGo) drop();
   }
 
   /** The finger is somewhere else. Whether something is being dragged. */
   function move(finger: Point, fingers: number): boolean {
-    if (!touch) return false;
+    if (!touch || touch.isLetGo) return false;
     touch.last = finger;
     touch.hasMoved ||= Math.hypot(finger.x - touch.start.x, finger.y - touch.start.y) > SLIP;
     if (fingers !== 1 || (touch.holdTimer && touch.hasMoved)) cancel();
@@ -169,7 +177,6 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     };
     touch = undefined;
     target = undefined;
-    places = [];
     listeners.notify();
     // The copy stays where it was let go until the others have made room.
     if (wanted !== undefined && members.has(wanted)) void member.onDrop(wanted).finally(() => putDown());
@@ -178,6 +185,11 @@ export function createVirtualContactDrag(host: ContactDragHost) {
 
   function cancel(): void {
     end(false);
+  }
+
+  function drop(): void {
+    if (touch && !touch.holdTimer && !(touch.isLifted && touch.places)) touch.isLetGo = true;
+    else end(true);
   }
 
   return {
@@ -189,7 +201,7 @@ export function createVirtualContactDrag(host: ContactDragHost) {
     isDragging: () => !!touch && !touch.holdTimer,
     press,
     move,
-    drop: () => end(true),
+    drop,
     cancel,
     /** Gives back the function that takes the member out again. */
     join(member: ContactDragMember): () => void {
