@@ -19,8 +19,8 @@ browserTest('two people talk', async ({ open }) => {
   // A mouse over the words answers them, as a finger does.
   const { x, y } = await middleOf(message(boris, 'Saturday'));
   await boris.mouse.move(x, y);
-  await boris.mouse.down();
-  await boris.mouse.move(x - 100, y, { steps: 10 });
+  // Sent together: a mouse that rests while the page is busy would count as a hold.
+  await Promise.all([boris.mouse.down(), boris.mouse.move(x - 100, y, { steps: 10 })]);
   await boris.mouse.up();
   await write(boris, 'Yes, with cake');
   await message(anna, 'with cake').getByText('Will you come').waitFor();

@@ -9,22 +9,44 @@ const opened = (page: Page) => page.getByTestId('together-opened');
 const WAITING = 'Ждём готовность близкого человека';
 
 /**
- * When it was first on the screen, by the clock that all pages of a browser share. The page itself looks, and also presses
- * `button` in that moment: a busy machine would come too late.
+ * Resolves when the seconds are on the screen. The page itself looks, and also presses `button` in that moment: a busy machine
+ * would come too late.
  */
-const firstSeen = (page: Page, id: 'together-countdown' | 'together-opened', button?: ElementHandle<HTMLElement>) =>
+const seesCountdown = (page: Page, button?: ElementHandle<HTMLElement>) =>
   page.evaluate(
-    ({ id, button }) =>
-      new Promise<number>(resolve => {
+    button =>
+      new Promise<void>(resolve => {
         const watcher = new MutationObserver(() => {
-          if (!document.querySelector(`[data-testid=${id}]`)) return;
+          if (!document.querySelector('[data-testid=together-countdown]')) return;
           watcher.disconnect();
           button?.click();
-          resolve(performance.timeOrigin + performance.now());
+          resolve();
         });
         watcher.observe(document, { childList: true, subtree: true });
       }),
-    { id, button },
+    button,
+  );
+
+/**
+ * For when the page opens the letter, by the clock that all pages of a browser share. Each of its seconds tells that, and the
+ * letter itself: a busy machine shows some of them late.
+ */
+const opensAt = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise<number>(resolve => {
+        let moment = Number.POSITIVE_INFINITY;
+        const watcher = new MutationObserver(() => {
+          const isOpen = document.querySelector('[data-testid=together-opened]') !== null;
+          const seconds = document.querySelector('[data-testid=together-countdown]')?.textContent;
+          const left = isOpen ? 0 : Number(seconds);
+          if (left >= 0) moment = Math.min(moment, performance.timeOrigin + performance.now() + left * 1000);
+          if (!isOpen) return;
+          watcher.disconnect();
+          resolve(moment);
+        });
+        watcher.observe(document, { childList: true, subtree: true, characterData: true });
+      }),
   );
 
 /** What lies readable in the folder for a while. */
@@ -65,7 +87,7 @@ browserTest(
     };
 
     const later = (await button(boris, 'Позже').elementHandle()) as ElementHandle<HTMLElement>;
-    const left = firstSeen(boris, 'together-countdown', later);
+    const left = seesCountdown(boris, later);
     await agree();
     await left;
     await staysClosed();
@@ -91,8 +113,8 @@ browserTest(
     await press(anna, 'Аудиозвонок');
     await press(boris, 'Принять звонок');
     for (const page of pages) await button(page, 'Выключить микрофон').waitFor();
-    const counts = pages.map(page => firstSeen(page, 'together-countdown'));
-    const openings = pages.map(page => firstSeen(page, 'together-opened'));
+    const counts = pages.map(page => seesCountdown(page));
+    const openings = pages.map(opensAt);
     await agree();
     await Promise.all(counts);
     const [first, second] = await Promise.all(openings);
