@@ -85,6 +85,8 @@ browserTest(
     await button(boris, 'Добавить в избранное').click();
     await button(boris, 'Убрать из избранного').waitFor();
 
+    // As it leaves, a list that ends there moves, which ends a hold.
+    await anna.getByText(/^Конверт сохранён/).waitFor({ state: 'detached' });
     await button(anna, /^When it rains, Boris, Просмотрен/).hover();
     await anna.mouse.down();
     await anna.getByText('Выбрано: 1').waitFor();
