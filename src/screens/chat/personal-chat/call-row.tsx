@@ -22,8 +22,11 @@ export const CallNotice = memo(function CallNotice({ log }: { log: CallLogEntry 
       style={[
         styles.notice,
         incoming ? styles.incoming : styles.outgoing,
-        { backgroundColor: incoming ? colors.incoming : colors.outgoing, borderColor: colors.line },
-        { width: chatUiSize(252) * Math.max(1, fontScale) },
+        {
+          width: chatUiSize(252) * Math.max(1, fontScale),
+          backgroundColor: incoming ? colors.incoming : colors.outgoing,
+          borderColor: colors.line,
+        },
       ]}
     >
       <View style={[styles.badge, { backgroundColor: colors.surface }]}>
