@@ -1,4 +1,4 @@
-import type { ElementHandle, Page } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { button, press } from './buttons';
@@ -8,23 +8,18 @@ const openLetter = (page: Page) => page.getByTestId(/^social-letter-/).click();
 const opened = (page: Page) => page.getByTestId('together-opened');
 const WAITING = 'Ждём готовность близкого человека';
 
-/**
- * Resolves when the seconds are on the screen. The page itself looks, and also presses `button` in that moment: a busy machine
- * would come too late.
- */
-const seesCountdown = (page: Page, button?: ElementHandle<HTMLElement>) =>
+/** Resolves when the seconds are on the screen. The page itself looks: a busy machine would come too late. */
+const seesCountdown = (page: Page) =>
   page.evaluate(
-    button =>
+    () =>
       new Promise<void>(resolve => {
         const watcher = new MutationObserver(() => {
           if (!document.querySelector('[data-testid=together-countdown]')) return;
           watcher.disconnect();
-          button?.click();
           resolve();
         });
         watcher.observe(document, { childList: true, subtree: true });
       }),
-    button,
   );
 
 /**
@@ -79,33 +74,26 @@ browserTest(
     const agree = async () => {
       for (const page of pages) await press(page, 'Готов(а) открыть');
     };
+    /** He `leaves` while the seconds are counted. */
+    const agreeUntil = (leaves: () => Promise<unknown>) =>
+      stage.stopTime(async () => {
+        await agree();
+        await boris.getByTestId('together-countdown').waitFor();
+        await leaves();
+        await anna.getByText(WAITING).waitFor();
+      });
     const staysClosed = async () => {
-      await anna.getByText(WAITING).waitFor();
       // Longer than it counts.
       await anna.waitForTimeout(3500);
       for (const page of pages) expect(await opened(page).count()).toBe(0);
     };
 
-    const later = (await button(boris, 'Позже').elementHandle()) as ElementHandle<HTMLElement>;
-    const left = seesCountdown(boris, later);
-    await agree();
-    await left;
+    await agreeUntil(() => press(boris, 'Позже'));
     await staysClosed();
     await openLetter(boris);
     await press(anna, 'Отменить готовность');
 
-    const reloaded = boris.waitForEvent('load');
-    await boris.evaluate(() => {
-      const watcher = new MutationObserver(() => {
-        if (!document.querySelector('[data-testid=together-countdown]')) return;
-        location.reload();
-        // A busy machine takes its time for that, in which the countdown would go on.
-        for (let timer = window.setTimeout(() => {}); timer > 0; timer--) clearTimeout(timer);
-      });
-      watcher.observe(document, { childList: true, subtree: true });
-    });
-    await agree();
-    await reloaded;
+    await agreeUntil(() => boris.reload());
     await openJointLetters(boris, 'peer');
     await openLetter(boris);
     await staysClosed();

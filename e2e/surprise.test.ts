@@ -42,7 +42,10 @@ browserTest(
     await clara.getByTestId('experiment-role-2').getByText('Songs').waitFor();
 
     // Both take the candles at once: one of them gives way.
-    await Promise.all([anna, boris].map(page => page.getByTestId('experiment-claim-0').click()));
+    const claims = await Promise.all(
+      [anna, boris].map(page => page.waitForSelector('[data-testid=experiment-claim-0]')),
+    );
+    await Promise.all(claims.map(claim => claim.evaluate((button: HTMLElement) => button.click())));
     await button(anna, 'Уступить дело').waitFor();
     await button(boris, 'Уступить дело').click();
     await button(anna, 'Моё дело').click();

@@ -56,10 +56,16 @@ browserTest('a voice message is spoken by holding, sent and heard', async ({ ope
 
   const play = boris.getByRole('button', { name: 'Воспроизвести' });
   await play.click();
-  await boris.getByText(/^0:0[1-9] . 0:(0[3-9]|[1-9].)$/).waitFor();
-  await boris.getByRole('button', { name: 'Скорость воспроизведения' }).click();
-  await boris.getByText('1.5×').waitFor();
-  await boris.getByRole('button', { name: 'Пауза' }).click();
+  // Once it runs, its speed is changed, and then it is paused. The page itself presses: a busy machine would come after the end.
+  await boris.waitForFunction(() => {
+    const seen = document.body.textContent;
+    if (!/0:0[1-9] . 0:(0[3-9]|[1-9])/.test(seen)) return false;
+    const isFast = seen.includes('1.5×');
+    const name = isFast ? 'Пауза' : 'Скорость воспроизведения';
+    document.querySelector<HTMLElement>(`[aria-label="${name}"]`)!.click();
+    return isFast;
+  });
+  await play.waitFor();
   const slider = boris.getByRole('slider', { name: 'Голосовое сообщение' });
   const { x, y, width, height } = (await slider.boundingBox())!;
   await (await fingerOf(boris)).swipe({ x: x + 5, y: y + height / 2 }, { x: x + width, y: y + height / 2 });

@@ -17,7 +17,10 @@ phoneTest('a photo is shared for a day, and its author learns who likes it', asy
   await boris.sees('The lake');
   await boris.press('Реакция: 👍');
   await anna.press('Просмотры истории');
-  await anna.press('👍: 1');
+  await anna.until('his reaction', async () => {
+    await anna.do('press', { role: 'button', name: 'Обновить' });
+    return anna.do('press', { role: 'button', name: '👍: 1' });
+  });
 });
 
 phoneTest('somebody asks where, and the other answers there', async stage => {

@@ -7,4 +7,6 @@ export const leave = listeners.notify;
 
 export const watchLeaving = (listener: () => void): (() => void) => listeners.add(listener);
 
+export const isLeaving = (): boolean => false;
+
 export const askBeforeLeaving = (): (() => void) => () => {};

@@ -6,5 +6,8 @@ export const watchLeaving =
   (_listener: () => void): (() => void) =>
   () => {};
 
+/** Whether that is now. */
+export const isLeaving = (): boolean => false;
+
 /** Has the user asked before the app is closed, until the function given back is called. A phone's app can't ask. */
 export const askBeforeLeaving = (): (() => void) => () => {};

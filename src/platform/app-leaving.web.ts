@@ -5,6 +5,17 @@ function watch(event: string, listener: (event: Event) => void): () => void {
 
 export const watchLeaving = (listener: () => void) => watch('pagehide', listener);
 
+let isGoing = false;
+watchLeaving(() => {
+  isGoing = true;
+  // For a page that comes back.
+  setTimeout(() => {
+    isGoing = false;
+  });
+});
+
+export const isLeaving = () => isGoing;
+
 let isCallingApp = false;
 
 export const askBeforeLeaving = () => watch('beforeunload', event => isCallingApp || event.preventDefault());

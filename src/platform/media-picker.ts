@@ -27,12 +27,15 @@ export type MediaPicker = {
   pickFiles(choice: { types: readonly string[]; several: boolean; onUnusable?: OnUnusable }): Promise<PickedMedia[]>;
   /** From the photo library, where people can choose no more than `most`; a browser can't keep them from it. */
   pickFromLibrary(kind: 'image' | 'video', most: number, onUnusable?: OnUnusable): Promise<PickedMedia[]>;
-  /** Opens the phone's camera app for one photo; fails with a text for the user who doesn't allow it. */
-  takePhoto(): Promise<PickedMedia[]>;
+  /**
+   * Opens the phone's camera app for one photo, once `prepared`: the phone may then end this app at any moment. Fails with a
+   * text for the user who doesn't allow it. A browser has no time to wait: it opens its picker within the press alone.
+   */
+  takePhoto(prepared: Promise<void>): Promise<PickedMedia[]>;
   /** What the camera app has taken since that time, if the phone had ended this one to make room for it. */
   takenSince(since: number): Promise<PickedMedia[]>;
   /** The same as `takePhoto` for a video of a minute at most. */
-  takeVideo(): Promise<PickedMedia[]>;
+  takeVideo(prepared: Promise<void>): Promise<PickedMedia[]>;
 };
 
 const PLAIN = { quality: 1, exif: false, allowsEditing: false } as const;
@@ -56,7 +59,8 @@ export const mediaPicker: MediaPicker = {
       ),
       onUnusable,
     ),
-  async takePhoto() {
+  async takePhoto(prepared) {
+    await prepared;
     await requirePermissions('camera');
     return checkPicked(fromLibrary(await launchCameraAsync({ ...PLAIN, mediaTypes: 'images' })));
   },
@@ -68,7 +72,8 @@ export const mediaPicker: MediaPicker = {
     const newest = taken.sort((one, other) => other.modified - one.modified).slice(0, 1);
     return checkPicked(newest.map(({ uri, name, size }) => ({ uri, name, size })));
   },
-  async takeVideo() {
+  async takeVideo(prepared) {
+    await prepared;
     await requirePermissions('camera', 'microphone');
     return checkPicked(fromLibrary(await launchCameraAsync({ ...PLAIN, mediaTypes: 'videos', videoMaxDuration: 60 })));
   },

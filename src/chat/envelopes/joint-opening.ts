@@ -36,8 +36,10 @@ export function waitAtLetter(hub: Messenger, letter: SocialLetter, ended: (failu
     if (hasLeft) return;
     hasLeft = true;
     clearInterval(timer);
-    for (const unwatch of watches) unwatch();
-    tell(false).catch(() => {});
+    unwatchState();
+    void tell(false)
+      .catch(() => {})
+      .then(unwatchLeaving);
   }
 
   function end(failure?: Error): void {
@@ -47,14 +49,12 @@ export function waitAtLetter(hub: Messenger, letter: SocialLetter, ended: (failu
   }
 
   const timer = setInterval(() => void repeat(), REPEAT_MS);
-  const watches = [
-    appState.watch(state => state !== 'active' && end()),
-    watchLeaving(() => {
-      // There is no time left to wait for an answer.
-      if (isTelling) hub.api!.socialReady(owner, id, false).catch(() => {});
-      end();
-    }),
-  ];
+  const unwatchState = appState.watch(state => state !== 'active' && end());
+  const unwatchLeaving = watchLeaving(() => {
+    // There is no time left to wait for an answer, nor for that to an earlier word.
+    hub.api!.socialReady(owner, id, false).catch(() => {});
+    end();
+  });
   void repeat();
   return leave;
 }

@@ -1,6 +1,9 @@
 import { expect, test, vi } from 'vitest';
+import { isLeaving } from '@/platform/app-leaving';
 import { RIVU_IP_ORIGIN, RIVU_LOGICAL_ORIGINS } from '../deployment';
 import { createServerRoute } from './server-route';
+
+vi.mock('@/platform/app-leaving', { spy: true });
 
 test('a server with one address is looked for once, by all who wait for it together', async () => {
   const fetch = vi.fn(async () => Promise.reject(new TypeError('Network request failed')));
@@ -10,6 +13,12 @@ test('a server with one address is looked for once, by all who wait for it toget
   fetch.mockClear();
   await Promise.all([request(), request()]);
   expect(fetch.mock.calls).toEqual([[`${RIVU_IP_ORIGIN}/health`, expect.anything()]]);
+
+  // The last word of a page that is being closed can't wait for that.
+  fetch.mockClear();
+  vi.mocked(isLeaving).mockReturnValueOnce(true);
+  await request();
+  expect(fetch.mock.calls).toEqual([[`${RIVU_IP_ORIGIN}/api/inbox`, expect.anything()]]);
 });
 
 test('a profile that comes from a phone finds the server at its one address', async () => {

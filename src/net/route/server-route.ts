@@ -1,6 +1,7 @@
 import { raceAbort, throwIfAborted } from '@/basics/abort';
 import { isIntegerWithin } from '@/basics/record-checks';
 import { resultWithin } from '@/basics/settles-within';
+import { isLeaving } from '@/platform/app-leaving';
 import { type Fetch, plainFetch } from '@/platform/http';
 import { RIVU_DOMAIN_ORIGIN, RIVU_IP_ORIGIN, RIVU_LOGICAL_ORIGINS } from '../deployment';
 import { REQUEST_ABORTED } from './control-read';
@@ -116,7 +117,9 @@ export function createServerRoute({
   function resolveOrigin(origin: string): string | Promise<string> {
     if (direct.active(origin)) return direct.origin(origin);
     if (!ROUTED.includes(origin)) return origin;
-    return chosen ?? choose();
+    if (chosen) return chosen;
+    // The browser ends all requests of a page that it closes, which tells nothing of the server; and what is said last can't wait.
+    return IS_ONE_ADDRESS && isLeaving() ? RIVU_IP_ORIGIN : choose();
   }
 
   return {

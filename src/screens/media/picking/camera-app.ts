@@ -8,10 +8,10 @@ const keyOf = (place: string) => `rivu.taking-photo.v1:${place}`;
  * may end this app to make room for its camera, see `takenMeanwhile`.
  */
 export async function takeFor(place: string, kind: 'photo' | 'video' = 'photo'): Promise<PickedMedia[]> {
-  // Not awaited: a browser opens its picker within the press alone. Without the note the photo is only less safe.
+  // Without the note the photo is only less safe.
   const noted = keyValueStore.setItem(keyOf(place), String(Date.now())).catch(() => {});
   try {
-    return await (kind === 'photo' ? mediaPicker.takePhoto() : mediaPicker.takeVideo());
+    return await (kind === 'photo' ? mediaPicker.takePhoto(noted) : mediaPicker.takeVideo(noted));
   } finally {
     await noted;
     // A note that stays only offers the photo once more.
