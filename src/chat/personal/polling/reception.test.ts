@@ -7,6 +7,7 @@ import { ServerClient } from '@/net/api/client/server-client';
 import { freePort } from '@/net/test-server/free-port';
 import { appState } from '@/platform/app-state.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
+import { steadyTimers } from '@/platform/steady-timers.memory';
 import { startServer } from '../../../../server/start';
 import { randomHex, someBox } from '../../../../server/testing/test-person';
 import { Conversation } from '../conversation/conversation';
@@ -63,6 +64,19 @@ test('out of sight the server is asked for news once a minute, as long as it tel
   expect(await questionsAfter(60_000)).toEqual(all);
   hub.eventsReady = false;
   expect(await questionsAfter(3000)).toEqual(all);
+});
+
+test('what comes while a poll ends reaches a phone in the pocket, whose timers stand still', async () => {
+  const { hub } = await connectedHub(['Boris']);
+  await hub.start();
+  await settled(hub);
+  vi.spyOn(steadyTimers, 'after').mockReturnValue(() => {});
+  vi.spyOn(hub, 'drainCandidateAcks').mockImplementationOnce(async () => hub.wakeInbox());
+  const requests = vi.spyOn(ServerClient.prototype, 'request');
+  hub.inboxAt = 0;
+  await hub.poll();
+  const isInbox = ([path]: [path: string, ...unknown[]]) => path.startsWith('/api/inbox');
+  await vi.waitFor(() => expect(requests.mock.calls.filter(isInbox)).toHaveLength(2));
 });
 
 test('what has piled up comes in order and once, without a storm of redraws and sounds', async () => {

@@ -81,9 +81,11 @@ function planNextPoll(hub: Messenger): void {
   if (hub.refreshPending && hub.completedReceptionRevision < hub.inboxRevision) hub.heartbeatAt = 0;
   hub.wakePending = false;
   hub.refreshPending = false;
-  hub.endTimer = steadyTimers.after(delay, () => void hub.poll());
   void hub.histories.hydrateDialogs();
   void hub.offlineAlerts.restoreOfflineHomeAlerts();
+  // Out of sight a phone's timers stand still: what has come meanwhile, as a call, would wait until somebody looks.
+  if (delay === 0) void hub.poll();
+  else hub.endTimer = steadyTimers.after(delay, () => void hub.poll());
 }
 
 function delayOfNextPoll(hub: Messenger): number {
