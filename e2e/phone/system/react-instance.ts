@@ -157,9 +157,18 @@ export class ReactInstance {
       setInterval: (run: Callback, delay?: unknown, ...values: unknown[]) => {
         if (typeof run !== 'function') return 0;
         const id = ++last;
+        // However often it came due while timers stood still, it rings once when they go on.
+        let isOverdue = false;
+        const tick = () => {
+          isOverdue = false;
+          run(...values);
+        };
         timers.set(
           id,
-          setInterval(() => this.hasTimers && this.guard(() => run(...values)), delayOf(delay)),
+          setInterval(() => {
+            if (!isOverdue) ring(id, tick);
+            isOverdue = !this.hasTimers;
+          }, delayOf(delay)),
         );
         return id;
       },
