@@ -49,19 +49,7 @@ export async function joinArrivedCopy(): Promise<void> {
   if (!account?.arrived) return;
   const identity = await getIdentity();
   const { arrived, ...record } = account;
-  const { lists, upload } = await readCommonCopies(identity);
-  // The server has taken it after all: what it lacks by now was taken away since.
-  const copies = upload !== undefined && account.uploadIds?.includes(upload) ? lists.slice(-1) : lists;
-  await loadPairStates(identity.publicKey);
-  const isMetAnew = ({ publicKey, pairEpoch }: Contact) => {
-    const state = pairState(identity.publicKey, publicKey);
-    return state?.active === true && state.epoch !== pairEpoch;
-  };
-  const there = lastingContacts(identity, arrived.contacts);
-  await changeContacts(identity, contacts => {
-    const joined = joinContacts(lastingContacts(identity, contacts), there, copies, isMetAnew);
-    return JSON.stringify(joined) === JSON.stringify(contacts) ? contacts : joined;
-  });
+  await joinArrivedContacts(arrived.contacts, account.uploadIds, identity);
 
   const key = keptSettingsKey(identity.publicKey);
   const kept = await keyValueStore.getItem(key);
@@ -75,31 +63,76 @@ export async function joinArrivedCopy(): Promise<void> {
   );
   if (arrived.photo) await joinPhotoMark(arrived.photo, identity);
   await keyValueStore.removeItem(key);
-
-  await storeCommonCopies({ lists: [arrived.contacts] }, identity);
   await storeAccount(record, identity);
 }
 
+async function joinArrivedContacts(
+  arrived: readonly Contact[],
+  uploadIds: readonly string[] | undefined,
+  identity: Identity,
+): Promise<void> {
+  await loadPairStates(identity.publicKey);
+  const held = await readCommonCopies(identity);
+  // That broke off, and since then a sign-in may have brought another copy: whom it lacks may be here from the one before.
+  const { lists, upload } = held.joining ? await joinWith(held.joining, held, identity) : held;
+  // The server has taken it after all: what it lacks by now was taken away since.
+  const isTaken = upload !== undefined && uploadIds?.includes(upload);
+  const copies = { lists: isTaken ? lists.slice(-1) : lists, upload };
+  await storeCommonCopies({ ...copies, joining: arrived }, identity);
+  await joinWith(arrived, copies, identity);
+}
+
+/** Gives what the device and the server have in common then. */
+async function joinWith(
+  arrived: readonly Contact[],
+  { lists, upload }: CommonCopies,
+  identity: Identity,
+): Promise<CommonCopies> {
+  const isMetAnew = ({ publicKey, pairEpoch }: Contact) => {
+    const state = pairState(identity.publicKey, publicKey);
+    return state?.active === true && state.epoch !== pairEpoch;
+  };
+  const there = lastingContacts(identity, arrived);
+  await changeContacts(identity, contacts => {
+    const joined = joinContacts(lastingContacts(identity, contacts), there, lists, isMetAnew);
+    return JSON.stringify(joined) === JSON.stringify(contacts) ? contacts : joined;
+  });
+  const copies = { lists: [arrived], upload };
+  await storeCommonCopies(copies, identity);
+  return copies;
+}
+
 /**
- * The contact lists that this device and the server had in common, the oldest first. The last one may be an upload whose
- * answer was lost, and `upload` its id. They outlive a sign-out: by them the next sign-in tells what is new on either side.
+ * The contact lists that this device and the server had in common, the oldest first. They outlive a sign-out: by them the
+ * next sign-in tells what is new on either side.
  */
-export type CommonCopies = { lists: readonly (readonly Contact[])[]; upload?: string | undefined };
+export type CommonCopies = {
+  lists: readonly (readonly Contact[])[];
+  /** The last upload from here. Of two lists it is the later one, and its answer was lost. */
+  upload?: string | undefined;
+  /** A list of the server that the contacts here are being joined with. */
+  joining?: readonly Contact[] | undefined;
+};
 
 export async function readCommonCopies(identity: Identity): Promise<CommonCopies> {
   const stored = await keyValueStore.getItem(copiesKey(identity.publicKey));
   const copies = stored === null ? [] : decryptLocal(stored, identity);
   // Earlier versions stored the lists alone.
-  const { lists, upload } = isRecord(copies) ? copies : { lists: copies };
+  const { lists, upload, joining } = isRecord(copies) ? copies : { lists: copies };
   return {
     lists: Array.isArray(lists) ? lists.map(checkContacts) : [],
     upload: typeof upload === 'string' ? upload : undefined,
+    joining: Array.isArray(joining) ? checkContacts(joining) : undefined,
   };
 }
 
-export async function storeCommonCopies({ lists, upload }: CommonCopies, identity: Identity): Promise<void> {
-  const bare = lists.map(contacts => contacts.map(({ profilePhoto: _, ...contact }) => contact));
-  await keyValueStore.setItem(copiesKey(identity.publicKey), encryptLocal({ lists: bare, upload }, identity, random));
+export async function storeCommonCopies({ lists, upload, joining }: CommonCopies, identity: Identity): Promise<void> {
+  const copies = { lists: lists.map(withoutPictures), upload, joining: joining && withoutPictures(joining) };
+  await keyValueStore.setItem(copiesKey(identity.publicKey), encryptLocal(copies, identity, random));
+}
+
+function withoutPictures(contacts: readonly Contact[]): Contact[] {
+  return contacts.map(({ profilePhoto: _, profilePhotoRevision: __, ...contact }) => contact);
 }
 
 const copiesKey = (publicKey: string) => `roda.account-copies.v1:${publicKey}`;

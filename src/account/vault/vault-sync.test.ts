@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { outage } from '@/basics/outage';
+import { type DeviceContent, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { applyLanguage } from '@/core/i18n/language';
 import { accountChanged } from '@/model/contacts/account-changes';
@@ -15,6 +16,7 @@ import { accountServerBeforeEach, PASSWORD, register, takePhone } from '../accou
 import { processAccountInvitations } from '../invitations/invitation-progress';
 import { addLinkedContact } from '../invitations/link-invitation';
 import { signIn } from '../session/sign-in';
+import { signOutAccount } from '../session/sign-out';
 import { readAccount } from './account-record';
 import { backupStatus, isCopyOutdated, startBackgroundUpload } from './background-upload';
 import { hearOtherDevices, syncAccount } from './vault-sync';
@@ -100,13 +102,41 @@ test('somebody removed on one phone stays so when the answer to the upload that 
   await signIn(login, PASSWORD);
   await removeContact(person('b').publicKey);
   await saveContact(person('c'));
-  await syncAccount();
+  for (let note = 0; note < 32; note++) {
+    await changeContact(person('c').publicKey, { note: `${note}` });
+    await syncAccount();
+  }
 
   // It may hear of that in either way.
   for (const hear of [syncAccount, () => signIn(login, PASSWORD)]) {
     await takePhone(first);
     await hear();
     expect(await listContacts()).toMatchObject([{ name: 'c' }]);
+  }
+});
+
+test('somebody removed on one phone stays so when the other was killed, at any write, while it took them in', async () => {
+  const { login } = await register(server);
+  const first = await takePhone();
+  await signIn(login, PASSWORD);
+  await saveContact(person('b'));
+  await syncAccount();
+  const second = await takePhone(first);
+  const killed: DeviceContent[] = [];
+  for (let isKilled = true; isKilled; ) {
+    const landed = killed.length;
+    isKilled = (await withFailingWrite(landed, 'killed', hearOtherDevices)) > landed;
+    killed.push(await takePhone(first));
+  }
+
+  await takePhone(second);
+  await removeContact(person('b').publicKey);
+  await syncAccount();
+  for (const phone of killed) {
+    await takePhone(phone);
+    await signOutAccount();
+    await signIn(login, PASSWORD);
+    expect(await listContacts()).toEqual([]);
   }
 });
 

@@ -14,7 +14,7 @@ import { digestOf, seal, snapshot } from './vault';
 
 const uploads = createSerialQueue();
 
-/** Of which a copy tells. Beyond them a phone no longer learns whether an upload without an answer was taken. */
+/** Of which a copy tells, the last one of each phone: by it the phone knows whether an upload without an answer was taken. */
 const MOST_UPLOADS = 30;
 
 /**
@@ -92,17 +92,18 @@ async function upload(signal: AbortSignal | undefined): Promise<number | undefin
   const digest = await digestOf(vault);
   if (!record.pending && digest === record.digest) return record.updated;
 
-  const uploadIds = [...(record.uploadIds ?? []), hex(random(8))].slice(-MOST_UPLOADS);
+  const identity = await getIdentity();
+  const held = await readCommonCopies(identity);
+  const others = (record.uploadIds ?? []).filter(id => id !== held.upload);
+  const uploadIds = [...others, hex(random(8))].slice(-MOST_UPLOADS);
   const pending = record.pending ?? {
     vault: await seal(JSON.stringify({ ...vault, uploadIds }), record),
     digest,
     revision: record.revision,
     uploadIds,
   };
-  const identity = await getIdentity();
   const before = await readAccount();
   if (isStopped() || !isSameSignIn(before, record)) return undefined;
-  const held = await readCommonCopies(identity);
   const copies = record.pending ? held : { lists: [held.lists[0] ?? [], vault.contacts], upload: uploadIds.at(-1) };
   // Stored again, the same upload would be sealed anew, and a backup that is being made would take that for a change.
   if (!record.pending) {
@@ -126,10 +127,10 @@ async function upload(signal: AbortSignal | undefined): Promise<number | undefin
   if (newer) {
     // What the server has refused, the two devices never had in common.
     const isRefused = !record.pending || revision === pending.revision + 1;
-    await takeCopy(newer.record, settled, isRefused ? { lists: copies.lists.slice(0, 1) } : copies, identity);
+    await takeCopy(newer.record, settled, isRefused ? { ...held, lists: copies.lists.slice(0, 1) } : copies, identity);
     return upload(signal);
   }
-  await storeCommonCopies({ lists: copies.lists.slice(-1) }, identity);
+  await storeCommonCopies({ ...copies, lists: copies.lists.slice(-1) }, identity);
   await storeAccount({ ...settled, revision, updated, digest: pending.digest, uploadIds: pending.uploadIds }, identity);
   accountChanged();
   return updated;
