@@ -103,6 +103,21 @@ it('both sides hear of the moment itself, when nothing else happens any more', a
   socket.close();
 });
 
+it('whoever comes back to the room of a letter on another device, or with a new page, is there at once', async () => {
+  const { id } = await write('session');
+  const tell = (person: TestPerson, instance: string, seq: number, here: boolean) =>
+    ask(person, 'session/presence', { owner: anna.key, id, instance, seq, here });
+  let looks = 0;
+  const seen = async () => (await tell(boris, 'phone', ++looks, true)).peer;
+  await tell(anna, 'phone', 50, true);
+  await tell(anna, 'phone', 52, false);
+  await tell(anna, 'phone', 51, true);
+  expect(await seen()).not.toBe('here');
+  expect(await tell(anna, 'laptop', 1, true)).toMatchObject({ self: 'here', peer: 'here' });
+  await tell(anna, 'phone', 53, false);
+  expect(await seen()).toBe('here');
+});
+
 it('a letter for two that nobody has opened is declined, taken back, or off when somebody leaves', async () => {
   const declined = await write('session');
   await ask(boris, 'session/seen', declined);

@@ -27,7 +27,7 @@ export const jointLetters: Area = {
   tables: letterTables,
   open(server) {
     const { now } = server;
-    /** Until when a person is in the room of a letter, and the last report of it. */
+    /** Until when a device is in the room of a letter, and its last report: each counts its own. */
     const rooms = new Map<string, { until: number; seq: number }>();
 
     /** A letter as the caller sees it: of one that they received, `peer` is the author as well. */
@@ -91,7 +91,8 @@ export const jointLetters: Area = {
     }
 
     function whereIs(person: string, room: string): 'here' | 'inApp' | 'away' {
-      if ((rooms.get(`${room} ${person}`)?.until ?? 0) > now()) return 'here';
+      const side = `${room} ${person} `;
+      if ([...rooms].some(([device, { until }]) => until > now() && device.startsWith(side))) return 'here';
       return server.instances.presence(person).state === 'offline' ? 'away' : 'inApp';
     }
 
@@ -144,13 +145,13 @@ export const jointLetters: Area = {
         'POST /api/social/session/presence': forPeople(({ body }, { key }) => {
           const seq = readInteger(body.seq, 0);
           const isHere = readFlag(body.here);
-          readText(body.instance, 1, 64);
+          const instance = readText(body.instance, 1, 64);
           const letter = find(key, body);
           if (!letter) return { self: 'away', peer: 'away' };
           const room = `${letter.owner} ${letter.id}`;
-          for (const [side, { until }] of rooms) if (until + ROOM_MS <= now()) rooms.delete(side);
-          const side = `${room} ${key}`;
-          if ((rooms.get(side)?.seq ?? -1) < seq) rooms.set(side, { until: isHere ? now() + ROOM_MS : now(), seq });
+          for (const [device, { until }] of rooms) if (until + ROOM_MS <= now()) rooms.delete(device);
+          const device = `${room} ${key} ${instance}`;
+          if ((rooms.get(device)?.seq ?? -1) < seq) rooms.set(device, { until: isHere ? now() + ROOM_MS : now(), seq });
           const peer = key === letter.owner ? letter.recipient : letter.owner;
           return { self: whereIs(key, room), peer: isReachable(server, key, peer) ? whereIs(peer, room) : 'away' };
         }),
