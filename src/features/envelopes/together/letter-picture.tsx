@@ -5,6 +5,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
+import { useHub } from '@/screens/shell/messenger-context';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { TogetherBackSurface } from '@/ui/kit/windows/swipe-back';
@@ -33,7 +34,9 @@ export function LetterPicture({ item, onPress, disabled = false }: LetterPicture
 /** A photo that fills the window when it is pressed, also while people talk about it. */
 export function TogetherImage({ item, suspended }: { item: OpenMedium; suspended: boolean }) {
   const [isOpen, setOpen] = useState(false);
-  if (isOpen && suspended) setOpen(false);
+  // The letter has the call that rings, which nobody could answer below the photo.
+  const isCalled = useHub(hub => hub?.activeCall?.phase === 'incoming');
+  if (isOpen && (suspended || isCalled)) setOpen(false);
   return (
     <>
       <LetterPicture item={item} disabled={suspended} onPress={() => setOpen(true)} />
