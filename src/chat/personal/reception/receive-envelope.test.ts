@@ -19,12 +19,12 @@ beforeEach(async () => {
 });
 
 /** `known` says what the server knows of the letter at each question. */
-function receiveLetter({ chat, identity }: Started, data: object, known = () => ({})): Promise<boolean> {
+function receiveLetter({ chat, identity }: Started, data: object, known = () => ({}), time = 1000): Promise<boolean> {
   const supportSync = async () => [
     { owner: friend.key, peer: friend.key, id: idOf(1), revoked: false, hidden: false, ...known() },
   ];
   Object.assign(chat.server as ServerClient, { supportSync });
-  return chat.receive({ ...friend.packet(identity.publicKey, 'social', data as never), time: 1000 });
+  return chat.receive({ ...friend.packet(identity.publicKey, 'social', data as never), time });
 }
 
 test('an envelope is there once, with its recording, wherever its reception was cut', async () => {
@@ -65,6 +65,15 @@ test('another letter under the same id does not replace the first', async () => 
   await receiveLetter(started, letter);
   await expect(receiveLetter(started, { ...letter, text: 'Changed' })).rejects.toThrow('другие данные');
   expect(await listSocialLetters()).toMatchObject([{ text: 'Listen' }]);
+});
+
+test('a letter from a phone whose clock is a month ahead is there at once, and once', async () => {
+  const started = await startChat(newServer(friend));
+  const sent = Date.now() + 30 * 86_400_000;
+  for (let turn = 0; turn < 2; turn++) expect(await receiveLetter(started, letter, undefined, sent)).toBe(true);
+  const [received, ...others] = await listSocialLetters();
+  expect(others).toEqual([]);
+  expect(Math.abs(received!.time - Date.now())).toBeLessThan(60_000);
 });
 
 test('nobody fills the places that the mailbox has for the letters of others', async () => {

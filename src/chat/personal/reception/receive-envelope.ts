@@ -1,5 +1,4 @@
 import { isIntegerWithin } from '@/basics/record-checks';
-import { sharedTime } from '@/basics/shared-time';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import type { Attachment } from '@/core/formats/attachment';
 import { parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
@@ -12,7 +11,7 @@ import {
   type SocialLetter,
   socialLetterRef,
 } from '@/model/envelopes/social-letter';
-import { CLOCK_TOLERANCE_MS } from '@/model/messages/arrival-time';
+import { timeInChat } from '@/model/messages/arrival-time';
 import { reconcileSupport, reconcileTogether } from '../../envelopes/reconcile';
 import type { Conversation } from '../conversation/conversation';
 import { parseFileStatus } from '../media/incoming/progressive-read';
@@ -30,12 +29,11 @@ export async function receiveEnvelope(
   { voice, ...content }: SocialContent,
   source: SecureSource | undefined,
 ): Promise<boolean> {
-  const { id, time } = packet;
+  const { id } = packet;
   const isLive = () => isEnvelopeLive(conversation, id, content.mode, source !== undefined);
   if (!(await isLive())) return true;
-  if (!isIntegerWithin(time, 1, sharedTime() + CLOCK_TOLERANCE_MS)) {
-    throw new RefusedContentError('Неверное время конверта.');
-  }
+  if (!isIntegerWithin(packet.time, 1)) throw new RefusedContentError('Неверное время конверта.');
+  const held = await findSocialLetter(conversation.identity, { peer: conversation.peer, from: 'peer', id });
   const letter: SocialLetter = {
     id,
     peer: conversation.peer,
@@ -43,7 +41,7 @@ export async function receiveEnvelope(
     ...content,
     ...(source && { secureRoom: source.room, secureSender: source.senderDevice }),
     ...(voice && { voice: parseVoiceMetadata(voice) }),
-    time,
+    time: timeInChat(packet.time, held?.time),
     status: 'delivered',
   };
   try {
