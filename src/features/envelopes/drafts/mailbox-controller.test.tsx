@@ -72,6 +72,22 @@ test('a letter that was begun is written on after a start, and makes room for on
   expect([third.current().savedDrafts.length, payloads()]).toEqual([1, 1]);
 });
 
+test('whoever answers a letter that they opened before the drafts were read keeps the one that they had begun', async () => {
+  const first = await openMailbox();
+  first.update({ text: 'The sun shines' });
+  await first.isSaved();
+  first.close();
+
+  const second = createMailboxController(hub, 'support');
+  second.start();
+  const received = letter('2', { from: 'peer', openedAt: 1 });
+  second.open(socialLetterRef(received));
+  await vi.waitFor(() => expect(second.current().loaded).toBe(true));
+  expect(await second.copyToDraft(received)).toBe(true);
+  const kept = (await openMailbox(socialLetterRef(received))).current().savedDrafts;
+  expect(kept).toMatchObject([{ draft: { text: 'The sun shines' } }]);
+});
+
 test('nothing becomes of a letter before it has the photo that was taken while the app was gone', async () => {
   const first = await openMailbox();
   first.update({ title: 'Rain', text: 'Stay in.', peer, peerChosen: true });

@@ -154,7 +154,8 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
     const savedDrafts = await drafts.list();
     const edited = savedDrafts.find(({ id }) => id === editing)?.draft;
     const isBegun = hasContent(active) || edited !== undefined;
-    if (isBegun && initialLetter !== undefined) {
+    // A quick hand may have opened a letter meanwhile. Its answer would take the place of what was begun.
+    if (isBegun && (initialLetter !== undefined || current().page === 'letter')) {
       const isUnchanged = edited && sameMailboxDraft(active, edited);
       beginAnew(await drafts.finish(isUnchanged ? 'discard' : 'save', newDraftId()));
     } else {
