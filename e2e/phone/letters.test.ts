@@ -1,4 +1,6 @@
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect } from 'vitest';
 import { PROJECT } from '../../scripts/run-program';
 import { openChat, openContacts } from './phone-steps';
 import { phoneTest } from './phone-test';
@@ -49,4 +51,18 @@ phoneTest('two people open a letter with a photo together, and one waits until i
   await boris.press('Просмотр фото');
   await boris.press('Закрыть просмотр');
   await anna.sees(/^Просмотрен/);
+});
+
+phoneTest('whoever writes a long letter sees what they write', async stage => {
+  const [anna] = await openContacts(stage, 'Anna', 'Boris');
+  await openChat(anna, 'Boris');
+  for (const name of ['Действия в разговоре', 'Вместе', /^Откроем вместе/, 'Создать конверт']) await anna.press(name);
+  const field = { role: 'textbox', name: 'Ваши слова' };
+  for (const lines of [20, 40]) {
+    await anna.type(field.name, 'Do you remember?\n'.repeat(lines));
+    // Whatever moves the page has done so by then.
+    await wait(1000);
+    const { y, height } = (await anna.do('place', field))!;
+    expect(y + height).toBeLessThanOrEqual(await anna.do('keyboardTop'));
+  }
 });

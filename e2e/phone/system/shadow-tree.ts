@@ -197,11 +197,15 @@ export class ShadowTree {
     if (this.focused && opened.length && !opened.some(({ tag }) => tag === this.windowOf(this.focused!)?.tag)) {
       this.showKeyboard(false);
     }
-    if (this.focused && changed.some(({ name }) => /ScrollView$/.test(name))) this.keepInSight(this.focused);
+    const isMoved = ({ name, tag }: ShadowNode) => /ScrollView$/.test(name) || tag === this.focused?.tag;
+    if (this.focused && changed.some(isMoved)) this.keepInSight(this.focused);
     this.followFocus();
   }
 
-  /** A list that gets the focus, or grows smaller, shows the field that has it. It knows nothing of the keyboard. */
+  /**
+   * A list that gets the focus, or grows smaller, shows the field that has it, and follows the end of what is written there.
+   * It knows nothing of the keyboard.
+   */
   private keepInSight({ tag }: ShadowNode): void {
     const field = this.nodeOf(tag);
     let list = field?.family.parent;

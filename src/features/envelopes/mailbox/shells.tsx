@@ -2,6 +2,7 @@ import { type ReactNode, useLayoutEffect, useMemo, useRef } from 'react';
 import { type ScrollView, StatusBar, StyleSheet, View } from 'react-native';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
 import { useInsets } from '@/platform/window-frame';
+import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
 import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
 import { TogetherBackSurface } from '@/ui/kit/windows/swipe-back';
 import { EnvelopeViewport } from '@/ui/theme/envelope-viewport';
@@ -71,8 +72,8 @@ function Shell(props: ShellProps) {
   const { top, bottom } = useInsets();
   const end = usePageEnd();
   const scroll = useRef<ScrollView>(null);
-  const page = useRef<View>(null);
-  const viewport = useMemo(() => ({ ref: page, enabled: true, covers: COVERS }), []);
+  const { ref: page, onLayout, style: aboveKeyboard } = useComposerViewport();
+  const viewport = useMemo(() => ({ ref: page, enabled: true, covers: COVERS }), [page]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is new begins at its top
   useLayoutEffect(() => scroll.current?.scrollTo({ y: 0, animated: false }), [resetKey]);
   return (
@@ -84,7 +85,11 @@ function Shell(props: ShellProps) {
             {backdrop}
             {header}
             <EnvelopeViewport value={viewport}>
-              <View ref={page} style={[styles.fill, room && !footer ? { paddingBottom: bottom } : undefined]}>
+              <View
+                ref={page}
+                onLayout={onLayout}
+                style={[styles.fill, room && !footer ? { paddingBottom: bottom } : undefined, aboveKeyboard]}
+              >
                 {room || (
                   <ServiceScrollView
                     ref={scroll}

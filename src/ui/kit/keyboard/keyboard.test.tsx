@@ -40,6 +40,8 @@ test.each([
   ['near the beginning', { top: 4, height: 40 }, 2, 400, 0],
   ['in sight', { top: 200, height: 40 }, 100, 400, undefined],
   ['higher than the room', { top: 60, height: 30 }, 0, 40, 50],
+  ['that fills the room, wherever people write in it', { top: 60, height: 900 }, 300, 400, undefined],
+  ['that ends above the keyboard with its last lines', { top: 60, height: 900 }, 700, 400, 572],
   ['without room', { top: 60, height: 30 }, 0, 0, undefined],
   ['not laid out', { top: 60, height: 0 }, 0, 400, undefined],
 ])('a field %s', (_, field, offset, viewport, next) => {

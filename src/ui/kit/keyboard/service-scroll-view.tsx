@@ -31,9 +31,12 @@ export function serviceKeyboardOffset(
   const edge = within(margin, 0, viewport / 4);
   const seenTop = top - offset;
   const seenBottom = seenTop + height;
+  const isAbove = seenTop < edge;
+  const isBelow = seenBottom > viewport - edge;
+  // Of one that fills the view, the device shows the line that is written.
+  if (isAbove === isBelow) return undefined;
   const isTooHigh = height > viewport - 2 * edge;
-  if (!isTooHigh && seenBottom > viewport - edge) return Math.max(0, offset + seenBottom - viewport + edge);
-  return isTooHigh || seenTop < edge ? Math.max(0, top - edge) : undefined;
+  return Math.max(0, isAbove === isTooHigh ? offset + seenBottom - viewport + edge : top - edge);
 }
 
 /** Scrolls the view around to a part of it. */
