@@ -84,4 +84,11 @@ test('of a list that has grown only what is new is made, and the same stays the 
   expect(grow([2, 3, 4, 6, 7])).toBe(first);
   expect(half).toHaveBeenCalledTimes(5);
   expect([grow([2, 3, 8]), grow([3]), grow([])]).toEqual([[1, 4], [], []]);
+
+  const look = vi.fn(Reflect.get);
+  const list = new Proxy<readonly number[]>([2, 4], { get: look });
+  expect(grow(list)).toEqual([1, 2]);
+  look.mockClear();
+  expect(grow(list)).toEqual([1, 2]);
+  expect(look).not.toHaveBeenCalled();
 });

@@ -18,6 +18,8 @@ export function createGrownList<Item, Made>(make: (item: Item) => Made | undefin
   /** Of which items they are made. */
   let places: number[] = [];
   return (list: readonly Item[]): readonly Made[] => {
+    // Whoever counts a long list may ask for each of its items.
+    if (list === last) return made;
     const start = sameStart(last, list);
     last = list;
     let kept = places.length;
