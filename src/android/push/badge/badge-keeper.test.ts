@@ -201,3 +201,14 @@ test('the server learns in portions of what was delivered, and only then is it f
   expect(reports.slice(1).map(({ known }) => known.length)).toEqual([1000, 1000, 1]);
   expect(await badgeDeliveries(identity)).toEqual([]);
 });
+
+test('while one message comes after the other the server hears of them, too', async () => {
+  const identity = await getIdentity();
+  await pause(400);
+  for (let number = 10; number < 20; number++) {
+    await recordBadgeDelivery(identity, event(number));
+    await pause(100);
+  }
+  expect(reports.length).toBeGreaterThan(1);
+  expect((await badgeDeliveries(identity)).length).toBeLessThan(5);
+});

@@ -95,6 +95,9 @@ export function keepBadge(
   let surplus: number | undefined;
   let shown: number | undefined;
   let endTimer = ignore;
+  /** By the steady clock. */
+  let dueAt = Number.POSITIVE_INFINITY;
+  let isReporting = false;
   let hasEnded = false;
   const isOpen = () => !hasEnded && !hub.closed;
   /** Before the groups have been looked at once, successfully or not, the number would be too small. */
@@ -110,11 +113,21 @@ export function keepBadge(
     await setAppBadge(number);
   }
 
+  /** While one message comes after the other, none of them puts off what is planned already: what waits to be told would grow. */
   function plan(delay: number): void {
+    const time = performance.now() + delay;
+    if (time >= dueAt) return;
+    dueAt = time;
     endTimer();
     endTimer = steadyTimers.after(delay, () => {
+      dueAt = Number.POSITIVE_INFINITY;
+      if (isReporting) return plan(SOON_MS);
+      isReporting = true;
       // What fails now is told by the next one.
-      passes.run('', pass).catch(ignore);
+      const end = () => {
+        isReporting = false;
+      };
+      passes.run('', pass).then(end, end);
       plan(USUAL_MS);
     });
   }
