@@ -45,6 +45,8 @@ it('rings for all devices of a person, and one of them takes the call', async ()
   await boris.post('/api/calls/release', { session, ...other });
   const another = { session: randomHex(32) };
   expect(await claim(vera, boris, epochs[1]!, another)).toEqual({ ok: false, busy: true, party: 'peer' });
+  await boris.post('/api/blocks', { peer: vera.key, blocked: true });
+  expect(await claim(vera, boris, epochs[1]!, another)).toEqual({ ok: true });
 
   await report(anna);
   const seen = async () => (await report(boris, { busy: false, peers: [{ publicKey: anna.key }] })).body.peers[0].state;

@@ -1,7 +1,7 @@
 import type { UnknownRecord } from '@/basics/record-checks';
 import { invalid, readId, readKey, readText } from '../ground/fields';
 import { type Area, forPeople, OK, type Server } from '../ground/server';
-import { requirePair } from '../records/pairs';
+import { hasBlocked, requirePair } from '../records/pairs';
 import { grantRelayAccess } from '../relay/relay-access';
 
 /** Without an answer for so long a call is over. */
@@ -108,7 +108,8 @@ export const calls: Area = {
             return take(call, side) ? OK : { ok: false, busy: !call.end, party: 'self' };
           }
           if (isTalking(key, peer)) return { ok: false, busy: true, party: 'self' };
-          if (isTalking(peer, key)) return { ok: false, busy: true, party: 'peer' };
+          // Whom they have blocked hears it ring, whatever they do.
+          if (isTalking(peer, key) && !hasBlocked(server, peer, key)) return { ok: false, busy: true, party: 'peer' };
           // Whoever calls anew has given the last attempt up.
           for (const [id, { caller, called }] of held) if (caller.key === key && called === peer) held.delete(id);
           held.set(session, { session, caller: side, called: peer });
