@@ -14,7 +14,7 @@ import {
   sendToGroup,
   textsIn,
 } from './testing/test-group';
-import { type Answer, connect, randomHex, registeredPerson, type TestPerson } from './testing/test-person';
+import { type Answer, connect, randomHex, registeredPerson, TestPerson } from './testing/test-person';
 
 let server: RunningServer;
 let anna: TestPerson;
@@ -396,6 +396,30 @@ it('what one person makes fills neither the screen nor the lists of others', asy
   await vera.post('/api/groups/create', { ...newGroup('\u202eylimaF\nyours'), members: [boris.key] });
   const { items } = (await boris.get('/api/groups/invitations')).body;
   expect(items.at(-1)).toMatchObject({ title: 'ylimaF yours', peerName: 'areV' });
+});
+
+it('the photos of strangers, whom a contact brings along to ever more cards, do not fill a phone', async () => {
+  const photo = `data:image/jpeg;base64,/9j/wAARCAAQABADAREAAhEBAxEB${'A'.repeat(89_900)}`;
+  await anna.post('/api/groups/profile', { name: 'Anna', revision: 1, photo });
+  const strangers = Array.from({ length: 40 }, () => new TestPerson('stranger', server));
+  for (const stranger of strangers) {
+    const { key: publicKey, token } = stranger;
+    const { token: enrollment } = (await anna.post('/api/invitations', { mode: 'vps-relay' })).body;
+    await stranger.post('/api/enroll', { publicKey, token, enrollment });
+    await stranger.post('/api/groups/profile', { name: 'Stranger', revision: 1, photo });
+  }
+  const friends = await newGroup(anna, [boris]);
+  const members = [boris, ...strangers].map(({ key }) => key);
+  const newRoom = () => ({ ...newRequest(), groupId: randomHex(32), tool: 'point', cardId: randomHex(32), members });
+  for (let count = 0; count < 12; count++) {
+    await anna.post('/api/groups/together/create', { ...newRoom(), title: 'Where?', description: '' });
+  }
+
+  const list = await (await boris.request('/api/groups?directory=&includeTogether=true')).text();
+  expect(list.length).toBeLessThan(35_000_000);
+  const groups: { id: string; members: { photo?: string }[] }[] = JSON.parse(list).groups;
+  expect(groups).toHaveLength(13);
+  expect(groups.find(({ id }) => id === friends)!.members[0]!.photo).toBe(photo);
 });
 
 it('a text stays for whoever is away for over a month or joins only then, and not for those who have it', async () => {

@@ -20,6 +20,7 @@ import {
   groupFor,
   groupTables,
   leaveRoomsOf,
+  listGroups,
   listMembers,
   type Member,
   requireMember,
@@ -85,7 +86,7 @@ export const groups: Area = {
         'GET /api/groups': forPeople(({ query }, caller) => {
           const { ids, version } = directoryOf(server, caller.key, query.get('includeTogether') === 'true');
           if (query.get('directory') === version) return { unchanged: true, version };
-          return { groups: ids.map(id => groupFor(server, caller.key, id)), version };
+          return { groups: listGroups(server, caller.key, ids), version };
         }),
 
         'POST /api/groups/create': forPeople(({ body }, { key }) => {

@@ -328,11 +328,31 @@ export function findPicture({ sql }: Server, groupId: string, kind: 'wallpaper' 
 
 const NOTICE_MS = 30 * 86_400_000;
 const MOST_NOTICES = 32;
+/**
+ * Letters of all photos in one list. A contact brings people into rooms for shared cards unasked, and any strangers along: their
+ * photos alone would soon be more than a phone can hold.
+ */
+const LONGEST_PHOTOS = 2 ** 25;
 
-/** A group as this person's devices list it. */
-export function groupFor(server: Server, person: string, groupId: string): object {
+/** A person's groups in this order. Once there is no more room for photos, people and groups come without. */
+export function listGroups(server: Server, person: string, ids: readonly string[]): object[] {
+  let length = 0;
+  const takes = (photo: string) => {
+    length += photo.length;
+    return length <= LONGEST_PHOTOS;
+  };
+  return ids.map(id => groupFor(server, person, id, takes));
+}
+
+/** A group as this person's devices list it, with the photos that `takes` lets in. */
+export function groupFor(
+  server: Server,
+  person: string,
+  groupId: string,
+  takes: (photo: string) => boolean = () => true,
+): object {
   const viewer = findMember(server, groupId, person);
-  if (viewer) return presentGroup(server, viewer);
+  if (viewer) return presentGroup(server, viewer, takes);
   const former = server
     .sql<{ farewell: string }>(
       'SELECT farewell FROM group_members WHERE person = ? AND group_id = ? AND farewell IS NOT NULL',
@@ -342,7 +362,7 @@ export function groupFor(server: Server, person: string, groupId: string): objec
   return JSON.parse(former.farewell) as object;
 }
 
-function presentGroup(server: Server, viewer: Member): object {
+function presentGroup(server: Server, viewer: Member, takes: (photo: string) => boolean): object {
   const { sql, now } = server;
   const { id, title, description, purpose, photo, revision, createdAt, updatedAt } = findGroup(server, viewer.groupId)!;
   const profiles = sql<{ photo: string | null; revision: string | null; updatedAt: number; removed: 0 | 1 }>(
@@ -353,7 +373,7 @@ function presentGroup(server: Server, viewer: Member): object {
     const profile = profiles.get(person);
     return {
       ...{ publicKey: person, name, role: isAdmin ? 'admin' : 'member', epoch, colorIndex: color, joinedAt },
-      ...(profile?.photo != null && { photo: profile.photo }),
+      ...(profile?.photo != null && takes(profile.photo) && { photo: profile.photo }),
       ...(profile?.revision &&
         !hasBlocked(server, person, viewer.person) && {
           cover: {
@@ -391,18 +411,22 @@ function presentGroup(server: Server, viewer: Member): object {
     ...{ id, title, description, revision, createdAt, updatedAt, state: 'active', members, pendingMembers },
     membershipNotices,
     ...(purpose && { purpose: JSON.parse(purpose) }),
-    ...(photo !== null && { photo }),
+    ...(photo !== null && takes(photo) && { photo }),
     ...(wallpaper && { wallpaperRevision: wallpaper.revision, hasWallpaper: wallpaper.isThere === 1 }),
     ...(cover && { coverRevision: cover.revision, hasCover: cover.isThere === 1 }),
   };
 }
 
-/** The groups of a person, those that are over for them too, and the version by which a device names this list. */
+/**
+ * The groups of a person, those that are over for them too, and the version by which a device names this list. The rooms for shared
+ * cards come last, the newest first.
+ */
 export function directoryOf({ sql }: Server, person: string, withTogether: boolean) {
   const rows = sql<{ id: string; epoch: string; state: string; revision: number }>(
     `SELECT group_chats.id, epoch, state, CASE WHEN state = 'active' THEN revision ELSE 0 END AS revision
      FROM group_members JOIN group_chats ON group_chats.id = group_id
-     WHERE person = ? AND (state = 'active' OR farewell IS NOT NULL) AND (purpose IS NULL OR ?) ORDER BY membership`,
+     WHERE person = ? AND (state = 'active' OR farewell IS NOT NULL) AND (purpose IS NULL OR ?)
+     ORDER BY purpose IS NOT NULL, iif(purpose IS NULL, membership, -membership)`,
   ).all(person, withTogether ? 1 : 0);
   return { ids: rows.map(({ id }) => id), version: digest(JSON.stringify(rows)) };
 }
