@@ -363,6 +363,14 @@ it('a group about one card has exactly the people who were chosen for it', async
   expect(keysIn(await groupOf(vera, groupId))).toEqual([anna.key, boris.key, vera.key]);
   expect((await vera.get('/api/groups?directory=')).body.groups).toEqual([]);
 
+  // Whoever was only brought along gets no strangers for contacts.
+  const connectTo = async ({ key }: TestPerson) => {
+    return (await boris.post('/api/groups/contact', { groupId, publicKey: key })).status;
+  };
+  expect([await connectTo(vera), await connectTo(anna)]).toEqual([409, 200]);
+  await sendToGroup(vera, groupId, 'At the lake');
+  expect(await connectTo(vera)).toBe(200);
+
   // What it is about may be a surprise for whoever is no longer a friend.
   await boris.post('/api/blocks', { peer: anna.key, blocked: true });
   expect(keysIn(await groupOf(anna, groupId))).toHaveLength(3);

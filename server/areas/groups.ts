@@ -19,6 +19,7 @@ import {
   type GroupPicture,
   groupFor,
   groupTables,
+  isThereByChoice,
   leaveRoomsOf,
   listGroups,
   listMembers,
@@ -27,7 +28,7 @@ import {
   requireSeen,
 } from '../records/groups';
 import { RETENTION_MS } from '../records/inbox';
-import { hasBlocked, isPaired, isReachable } from '../records/pairs';
+import { hasBlocked, isPaired, isReachable, unconnected } from '../records/pairs';
 import { connectDirectly } from './contact-codes';
 
 const MOST_MEMBERS = 1000;
@@ -182,9 +183,11 @@ export const groups: Area = {
         'POST /api/groups/contact': forPeople(({ body }, caller) => {
           const groupId = readId(body.groupId);
           requireMember(server, groupId, caller.key);
-          const { person } = requireOther(server, groupId, body.publicKey);
+          const other = requireOther(server, groupId, body.publicKey);
+          const { person } = other;
           if (person === caller.key) throw invalid();
           if (hasBlocked(server, person, caller.key)) throw new Refusal(409, 'Не удалось добавить контакт.');
+          if (!isPaired(server, person, caller.key) && !isThereByChoice(server, other)) throw unconnected();
           return connectDirectly(server, person, caller.key);
         }),
 

@@ -303,6 +303,18 @@ export function forgetUnseenGroups({ sql }: Server, by: 'group_id' | 'person', v
   }
 }
 
+/**
+ * Whether somebody is in a group by their own decision. Into a room for a shared card others bring them unasked, and mostly unseen:
+ * there they have to have written something.
+ */
+export function isThereByChoice({ sql }: Server, { groupId, person }: Member): boolean {
+  const choice = sql(
+    `SELECT 1 FROM group_chats WHERE id = @groupId AND (purpose IS NULL OR purpose ->> 'creator' = @person OR EXISTS (
+       SELECT 1 FROM group_messages WHERE group_id = @groupId AND sender = @person AND kind IN ('text', 'voice', 'attachment')))`,
+  );
+  return choice.get({ groupId, person }) !== undefined;
+}
+
 /** Takes a person out of the rooms for shared cards that `creator` has made: no list shows them, and nobody else could. */
 export function leaveRoomsOf(server: Server, creator: string, person: string): void {
   const stays = server

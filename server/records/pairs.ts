@@ -63,11 +63,13 @@ export function reachablePeers({ sql }: Server, owner: string): Set<string> {
   return new Set(rows.map(row => row.peer));
 }
 
+export const unconnected = () => new Refusal(409, 'Вы ещё не связаны с этим человеком. Отправьте ему код приглашения.');
+
 /** Refuses whatever is written to somebody who isn't a contact, or with the epoch of an earlier pairing. */
 export function requirePair(server: Server, sender: string, recipient: string, epoch: unknown): void {
   const pair = findPair(server, sender, recipient);
   // Whoever knows them from a card alone.
-  if (!pair) throw new Refusal(409, 'Вы ещё не связаны с этим человеком. Отправьте ему код приглашения.');
+  if (!pair) throw unconnected();
   const isCurrent = pair.active === 1 && (epoch === pair.epoch || (epoch === undefined && pair.linked === 1));
   if (!isCurrent) throw new Refusal(409, 'Обновите список контактов и повторите действие.');
 }
