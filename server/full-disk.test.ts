@@ -30,6 +30,16 @@ it('on a disk that is nearly full nothing is added, and people still receive wha
     return (await anna.post('/api/stories/files/start', { ...status, recipients })).status;
   };
   await startFile({ id, ...someBox() });
+  const picture = `data:image/jpeg;base64,/9j/wAARCAAQABADAREAAhEBAxEB${'A'.repeat(400)}`;
+  let changes = 0;
+  const changePictures = async () => {
+    const cover = { revision: randomHex(32), updatedAt: ++changes, image: picture };
+    const ofGroup = await changeGroup(anna, groupId, 'update', { wallpaper: picture });
+    return [
+      ofGroup.status,
+      (await anna.post('/api/groups/profile', { name: 'Anna', revision: changes, cover })).status,
+    ];
+  };
   const addAll = async () => {
     const part = anna.post('/api/files/part', { id, part: 0, ...someBox() });
     // Before its first part a file has a header, as long as its sender likes.
@@ -39,7 +49,7 @@ it('on a disk that is nearly full nothing is added, and people still receive wha
   };
   const first = await sendMessage(anna, boris, pairEpoch);
   disk.free = 1000;
-  expect(await addAll()).toEqual([LATER, LATER, LATER, LATER, LATER]);
+  expect([await addAll(), await changePictures()]).toEqual([Array(5).fill(LATER), [LATER, LATER]]);
   const items = [{ sender: anna.key, id: first.id }];
   expect((await boris.get('/api/inbox')).body.items).toMatchObject(items);
   expect((await boris.post('/api/ack', { items })).status).toBe(200);
@@ -48,7 +58,7 @@ it('on a disk that is nearly full nothing is added, and people still receive wha
   const send = async (length?: number) => (await sendMessage(boris, anna, pairEpoch, someBox(length))).answer.status;
   expect([await send(), await send(10_000)]).toEqual([200, LATER]);
   disk.free = 2 ** 40;
-  expect(await addAll()).toEqual([200, 200, 200, 200, 200]);
+  expect([await addAll(), await changePictures()]).toEqual([Array(5).fill(200), [200, 200]]);
   await server.close();
 });
 

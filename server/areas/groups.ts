@@ -1,4 +1,5 @@
 import { areDistinct, isOneOf } from '@/basics/record-checks';
+import { requireDiskRoom } from '../ground/disk-room';
 import { invalid, readId, readJpeg, readKey, readList, readName, readQueryInteger, readText } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { type Area, forPeople, type Request, type Server } from '../ground/server';
@@ -60,6 +61,12 @@ export const groups: Area = {
         });
         return { group: groupFor(server, key, groupId) };
       });
+
+    const readPicture = (value: unknown, longest: number) => {
+      const image = value === '' ? '' : readJpeg(value, longest);
+      if (image !== '') requireDiskRoom(server, image.length);
+      return image;
+    };
 
     const picture = (kind: 'wallpaper' | 'cover') =>
       forPeople(({ query }, caller) => {
@@ -126,17 +133,14 @@ export const groups: Area = {
             sql('UPDATE group_chats SET description = ? WHERE id = ?').run(readText(description, 0, 500), groupId);
           }
           if (photo !== undefined) {
-            sql('UPDATE group_chats SET photo = ? WHERE id = ?').run(
-              photo === '' ? '' : readJpeg(photo, LONGEST_PHOTO),
-              groupId,
-            );
+            sql('UPDATE group_chats SET photo = ? WHERE id = ?').run(readPicture(photo, LONGEST_PHOTO), groupId);
           }
           for (const [kind, image] of Object.entries({ wallpaper, cover })) {
             if (image === undefined) continue;
             sql(
               `INSERT INTO group_pictures VALUES (?, ?, 1, ?)
                ON CONFLICT DO UPDATE SET revision = revision + 1, image = excluded.image`,
-            ).run(groupId, kind, image === '' ? '' : readJpeg(image, LONGEST_PICTURE));
+            ).run(groupId, kind, readPicture(image, LONGEST_PICTURE));
           }
           countChange(server, groupId, 'settings');
         }),

@@ -1,6 +1,7 @@
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { MOST_PREVIOUS_NAMES } from '@/core/formats/account-settings';
 import { isProfileName, isPublishedPhoto } from '@/core/formats/profile-fields';
+import { requireDiskRoom } from '../ground/disk-room';
 import { invalid, readId, readInteger, readJpeg, readKey, readList, readName, readRecord } from '../ground/fields';
 import { type Area, forPeople, OK, type Server } from '../ground/server';
 import { refreshMember } from '../records/groups';
@@ -49,6 +50,7 @@ export const profiles: Area = {
           const held = find(caller.key);
           const isNewer = !held || held.revision < revision;
           if (!isNewer && !hasCover) return OK;
+          if (isNewer && photo) requireDiskRoom(server, photo.length);
           server.tries.spend(`profiles of ${caller.key}`, MOST_CHANGES, 60 * 60_000);
           if (isNewer) {
             const previous = held ? [held.name, ...(JSON.parse(held.previous_names) as string[])] : [];
@@ -85,15 +87,18 @@ export const profiles: Area = {
 };
 
 /** The wide picture behind a profile. Whether it is another one than before; a device may still send an older one. */
-function keepCover({ sql }: Server, key: string, cover: UnknownRecord): boolean {
+function keepCover(server: Server, key: string, cover: UnknownRecord): boolean {
   const revision = readId(cover.revision);
   const updatedAt = readInteger(cover.updatedAt, 1);
   const image = cover.image === null ? '' : readJpeg(cover.image, LONGEST_COVER);
-  const { changes } = sql(
-    `INSERT INTO profile_covers VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE
-     SET revision = excluded.revision, updated_at = excluded.updated_at, image = excluded.image
-     WHERE (excluded.updated_at, excluded.revision) > (updated_at, revision)`,
-  ).run(key, revision, updatedAt, image);
+  const { changes } = server
+    .sql(
+      `INSERT INTO profile_covers VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE
+       SET revision = excluded.revision, updated_at = excluded.updated_at, image = excluded.image
+       WHERE (excluded.updated_at, excluded.revision) > (updated_at, revision)`,
+    )
+    .run(key, revision, updatedAt, image);
+  if (changes > 0 && image !== '') requireDiskRoom(server, image.length);
   return changes > 0;
 }
 
