@@ -56,6 +56,9 @@ test('a call from a letter opens that letter once, and any other call that cover
   expect(socialRuntime.current().visible).toBe(false);
   await change(call('second'));
   expect(socialRuntime.current().visible).toBe(true);
+  // The other one hasn't taken it.
+  await change({ active: undefined });
+  expect(socialRuntime.current().visible).toBe(true);
   await change(call('third', 'f'.repeat(32)));
   expect(socialRuntime.current().visible).toBe(false);
 });

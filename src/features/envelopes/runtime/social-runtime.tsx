@@ -20,7 +20,10 @@ export function SocialRuntime({ enabled }: { enabled: boolean }): null {
   }, [enabled, hub, watch]);
 
   const isCalledHere = useIncomingTogetherCall();
-  const isCovered = useMessenger(({ chatCovered, togetherCallPeer }) => chatCovered && !togetherCallPeer);
+  // A call that wasn't taken covers them only until it is closed: whoever called from a letter is there again.
+  const isCovered = useMessenger(
+    ({ hub, chatCovered, togetherCallPeer }) => chatCovered && !togetherCallPeer && hub?.active !== undefined,
+  );
   useEffect(() => {
     // What somebody is making there stays below the call.
     if (isCovered && !isCalledHere) return arrive({ go: closeSocial });
