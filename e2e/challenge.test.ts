@@ -4,6 +4,7 @@ import { browserTest } from './browser-test';
 import { button } from './buttons';
 import { message, write } from './chat-steps';
 import { openGroup, openNewGroup } from './group-steps';
+import { setHidden } from './notice-drawer';
 import { choose, drawPhotos, film, type PickedFile } from './picked-files';
 
 const press = (page: Page, id: string) => page.getByTestId(id).locator('visible=true').click();
@@ -28,7 +29,10 @@ async function launch(page: Page, step: PickedFile): Promise<void> {
   await press(page, 'challenge-first-step');
   await choose(page, 'Из галереи', step);
   await press(page, 'challenge-send');
+  // They put the phone away at once.
+  await setHidden(page, true);
   await page.getByText('Шаг 1').waitFor();
+  await setHidden(page, false);
 }
 
 async function prepareAnswer(page: Page, step: PickedFile): Promise<void> {

@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import { failureText } from '@/core/i18n/failure-text';
-import { appState } from '@/platform/app-state';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { CHAT_CHANGED } from '../sending/put-steps';
@@ -29,8 +28,9 @@ export function useChallengeWork(chat: OpenChat, onBegin: () => void) {
     progress,
     sending: {
       chat,
+      // Also while the app is out of sight: nobody else could take part in a challenge that is half out.
       check() {
-        if (!isShown.current || appState.current !== 'active') throw new Error(CHAT_CHANGED);
+        if (!isShown.current) throw new Error(CHAT_CHANGED);
       },
       onProgress: (done: number, total: number) => setProgress(`${done} / ${total}`),
     },
