@@ -135,6 +135,21 @@ test('nobody waits for the turn of somebody whom the first photo can’t reach a
   expect(chat.thread).toMatchObject({ incomplete: false, completed: false, contributions: { length: 2 } });
 });
 
+test('a phone that was off until the server had no photos any more goes on with the others, and hears of the end', () => {
+  const chat = new PlayedChallenge([anna, vera, gleb, boris], 'ordered').start().answer(vera, gleb);
+  const seenBy = (expiresAt: number) => {
+    Object.assign(chat.root.message, { remote: { createdAt: 1, expiresAt } });
+    const entries = chat.entries.filter(({ author, message }) => author !== vera || !message.attachment);
+    const [thread] = buildChallengeIndex(entries, { groupId }).threads.values();
+    return { thread, mayAnswer: canContributeChallenge(thread!, boris) };
+  };
+  const [gone, awaited] = [1000, Number.POSITIVE_INFINITY];
+  expect([gone, awaited].map(time => seenBy(time).mayAnswer)).toEqual([true, false]);
+  chat.finish(anna);
+  expect(seenBy(gone)).toMatchObject({ thread: { completed: true, contributions: [{}, {}] }, mayAnswer: false });
+  expect(seenBy(awaited)).toMatchObject({ thread: { completed: false } });
+});
+
 test('a challenge of many people runs from its start to its finish', () => {
   const people = Array.from({ length: 41 }, (_, index) => keyOf(index + 1));
   const [owner, second] = people as [string, string];

@@ -17,7 +17,7 @@ import {
   encodeChallenge,
 } from './packet';
 import { challengeWords } from './packet.words';
-import type { ChallengeThread } from './threads';
+import { type ChallengeThread, isOnServer } from './threads';
 
 /**
  * The steps that a client sends. Launch: start, example if any, roster steps, launch. Finish: snapshot steps, finish. All
@@ -132,9 +132,7 @@ export function canContributeChallenge(thread: ChallengeThread, member: string, 
   if (!isOpen(thread) || thread.completed) return false;
   const answered = new Set(contributions.map(stepAuthor));
   const waiting = present.filter(person => !answered.has(person));
-  const { message } = root.entry;
-  const reachesAll = !('remote' in message && message.remote) || now < message.remote.expiresAt;
-  return root.packet.mode === 'ordered' && reachesAll ? waiting[0] === member : waiting.includes(member);
+  return root.packet.mode === 'ordered' && isOnServer(thread, now) ? waiting[0] === member : waiting.includes(member);
 }
 
 /** The owner may finish at any time, the others once every participant has answered. */

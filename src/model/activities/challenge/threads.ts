@@ -1,4 +1,5 @@
 import { isHex } from '@/basics/record-checks';
+import { sharedTime } from '@/basics/shared-time';
 import type { MessageRef } from '../../messages/message-records';
 import {
   type ChatSteps,
@@ -64,6 +65,15 @@ export function collectChallengeSteps(entries: readonly ToolEntry[]): ChallengeS
 /** The challenges of a group, whatever the order of `entries`. */
 export function buildChallengeIndex(entries: readonly ToolEntry[], chat: ChallengeChat): ChallengeIndex {
   return indexChallenges(collectChallengeSteps(entries), chat);
+}
+
+/**
+ * Whether the server still has the first photo, and so all that came after it. Whoever hasn't fetched something by then never
+ * gets it, unless it is a text.
+ */
+export function isOnServer({ root }: Pick<ChallengeThread, 'root'>, now = sharedTime()): boolean {
+  const { message } = root.entry;
+  return !('remote' in message && message.remote) || now < message.remote.expiresAt;
 }
 
 export function indexChallenges(chatSteps: ChallengeSteps, { groupId, members }: ChallengeChat): ChallengeIndex {
@@ -198,7 +208,8 @@ function readEntries(thread: ChallengeThread, steps: readonly ChallengeItem[], p
     .sort(compareSteps);
   // Whom an answer follows doesn't matter: who leaves is passed over, and may just have answered.
   const known = new Set([root, ...entries].map(stepKey));
-  if (entries.some(({ packet: { previous } }) => previous && !known.has(refKey(previous)))) thread.incomplete = true;
+  const isMissing = entries.some(({ packet: { previous } }) => previous && !known.has(refKey(previous)));
+  if (isMissing && isOnServer(thread)) thread.incomplete = true;
 
   // From two devices somebody may have answered twice.
   const byAuthor = groupBy(entries, stepAuthor);
@@ -236,16 +247,19 @@ function readFinishes(thread: ChallengeThread, steps: readonly ChallengeItem[], 
   const chunksOf = new Map<string, ReadonlyMap<string, Step<ChallengeSnapshot>>>();
   for (const [author, own] of byAuthor) chunksOf.set(author, new Map(own.map(step => [stepKey(step), step])));
   const candidates: FinishCandidate[] = [];
+  // Without the photos that a phone has missed for good, it still hears of the end.
+  const mayCome = isOnServer(thread);
   for (const finish of finishes.sort(compareSteps)) {
     const { snapshot: last, total } = finish.packet;
     const chunks = chunksOf.get(stepAuthor(finish));
     const mayFinish = stepAuthor(finish) === stepAuthor(thread.root) || total === people.size;
-    if (!chunks || !mayFinish || total > answers.size) continue;
+    if (!chunks || !mayFinish || (mayCome && total > answers.size)) continue;
     const snapshot = collectChunks(chunks, last, total, CHALLENGE_SNAPSHOT_CHUNK, ({ entries }) => entries);
     if (!snapshot) continue;
     const keys = snapshot.flatMap(step => step.packet.entries.map(refKey));
     const contributions = keys.flatMap(key => answers.get(key) ?? []);
-    if (contributions[0] !== thread.root || new Set(contributions.map(stepAuthor)).size !== total) continue;
+    const expected = mayCome ? total : contributions.length;
+    if (contributions[0] !== thread.root || new Set(contributions.map(stepAuthor)).size !== expected) continue;
     candidates.push({ finish, snapshot, contributions });
   }
 
