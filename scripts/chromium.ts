@@ -1,7 +1,7 @@
 import { accessSync, constants, existsSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
+import { installPackages } from './debian-packages.mjs';
 import { PlainFailure } from './plain-failure';
-import { runProgram } from './run-program';
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable'];
 const LIGHT_NAME = 'chromium-headless-shell';
@@ -27,15 +27,8 @@ export function findLightChromium(): string {
 /** Finds Chromium, or installs Debian's packages where that is allowed. */
 export async function provideChromium(): Promise<string> {
   const isThere = NAMES.some(programOnPath) && programOnPath(LIGHT_NAME);
-  if (!process.env.RIVU_CHROMIUM && !isThere && process.getuid?.() === 0 && programOnPath('apt-get')) {
-    console.log('Installing Chromium.');
-    const settings = { DEBIAN_FRONTEND: 'noninteractive' };
-    await runProgram('apt-get', ['update'], settings);
-    // The tests can do without the light one, so nothing hangs on it.
-    for (const name of ['chromium', LIGHT_NAME]) {
-      await runProgram('apt-get', ['install', '--yes', '--no-install-recommends', name], settings);
-    }
-  }
+  // The tests can do without the light one, so nothing hangs on it.
+  if (!process.env.RIVU_CHROMIUM && !isThere) await installPackages('Chromium', ['chromium', LIGHT_NAME]);
   return findChromium();
 }
 

@@ -5,6 +5,7 @@ import { createRequire } from 'node:module';
 import { dirname, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
+import { installPackages } from './debian-packages.mjs';
 
 const OLDEST_NODE = [20, 19, 4];
 const PROJECT = fileURLToPath(new URL('..', import.meta.url));
@@ -43,7 +44,7 @@ if (!allInstalled()) {
 async function install() {
   console.log('Installing packages. This takes a minute or two, once.');
   let { status, errors } = await runNpm();
-  if (NO_COMPILER.test(errors) && process.getuid?.() === 0 && (await installCompiler())) {
+  if (NO_COMPILER.test(errors) && (await installPackages('a compiler, for SQLite', ['python3', 'make', 'g++']))) {
     ({ status, errors } = await runNpm());
   }
   // Where the registry is out of reach, some versions of npm break off and report success.
@@ -52,35 +53,22 @@ async function install() {
   stop(known ? known[1] : `The packages could not be installed.\n${errors.trim()}`);
 }
 
-async function runNpm() {
+/** Runs npm to its end. It ends with this program, and this one with it when somebody stops it. */
+function runNpm() {
   const npm = process.env.npm_execpath;
-  // The tools that build the app are installed wherever it runs.
-  const args = ['ci', '--include=dev'];
-  // It would go on for a while after any other signal, and get in the way of the next start.
-  const settings = { env: { ...process.env, ...ownHeaders() }, killSignal: 'SIGKILL' };
-  const result = npm?.endsWith('.js')
-    ? await run(process.execPath, [npm, ...args], settings)
-    : await run('npm', args, { ...settings, shell: process.platform === 'win32' });
-  if (result.problem) stop(`npm could not be started: ${result.problem.message}`);
-  return result;
-}
-
-/** On Debian and its relatives. */
-async function installCompiler() {
-  console.log('Installing a compiler, for SQLite.');
-  const settings = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } };
-  await run('apt-get', ['update'], settings);
-  const tools = ['python3', 'make', 'g++'];
-  return (await run('apt-get', ['install', '--yes', '--no-install-recommends', ...tools], settings)).status === 0;
-}
-
-/** Runs a program to its end. It ends with this one, and this one with it when somebody stops it. */
-function run(program, args, settings) {
+  const [program, ...script] = npm?.endsWith('.js') ? [process.execPath, npm] : ['npm'];
   return new Promise(resolve => {
-    const child = spawn(program, args, { cwd: PROJECT, stdio: ['ignore', 'ignore', 'pipe'], ...settings });
+    // The tools that build the app are installed wherever it runs.
+    const child = spawn(program, [...script, 'ci', '--include=dev'], {
+      cwd: PROJECT,
+      env: { ...process.env, ...ownHeaders() },
+      stdio: ['ignore', 'ignore', 'pipe'],
+      shell: !script.length && process.platform === 'win32',
+    });
     const signals = ['SIGINT', 'SIGTERM'];
-    const end = signal => {
-      child.kill(settings.killSignal ?? signal);
+    const end = () => {
+      // It would go on for a while after any other signal, and get in the way of the next start.
+      child.kill('SIGKILL');
       process.exit(1);
     };
     for (const signal of signals) process.once(signal, end);
@@ -88,7 +76,7 @@ function run(program, args, settings) {
     child.stderr.setEncoding('utf8').on('data', part => {
       errors += part;
     });
-    child.on('error', problem => resolve({ problem, errors }));
+    child.on('error', problem => stop(`npm could not be started: ${problem.message}`));
     child.on('close', status => {
       for (const signal of signals) process.off(signal, end);
       if (status === null) process.exit(1);

@@ -3,13 +3,19 @@ import { fileURLToPath } from 'node:url';
 import { DISK_FULL, PlainFailure } from './plain-failure';
 
 /** Added to the environment; undefined takes a setting away. */
-export type Environment = Record<string, string | undefined>;
-export type ProgramResult = { ok: boolean; output: string };
+type Environment = Record<string, string | undefined>;
 
-/** Runs a program in the project's folder to its end and gives back all that it printed. */
-export function runProgram(program: string, args: string[], env: Environment = {}): Promise<ProgramResult> {
+/**
+ * Runs a program that a package brings in the project's folder to its end, and gives back all that it printed. It is started by its
+ * own file: the shims in .bin differ between systems.
+ */
+export function runPackageProgram(
+  file: string,
+  args: string[],
+  env: Environment = {},
+): Promise<{ ok: boolean; output: string }> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, {
+    const child = spawn(process.execPath, [`${PROJECT}/node_modules/${file}`, ...args], {
       cwd: PROJECT,
       env: { ...process.env, ...env },
       stdio: ['ignore', 'pipe', 'pipe'],
@@ -23,11 +29,6 @@ export function runProgram(program: string, args: string[], env: Environment = {
     child.on('error', reject);
     child.on('close', status => resolve({ ok: status === 0, output }));
   });
-}
-
-/** A program that a package brings, started by its own file: the shims in .bin differ between systems. */
-export function runPackageProgram(file: string, args: string[], env?: Environment): Promise<ProgramResult> {
-  return runProgram(process.execPath, [`${PROJECT}/node_modules/${file}`, ...args], env);
 }
 
 /** The same for a step that others need: when it fails, so does this, with `complaint` and what the program printed. */
