@@ -19,7 +19,22 @@ test('unfinished bodies of one person or of all have a limit, until they end', (
   room.take('a', most);
   expect(() => room.take('a', 1)).toThrow('Слишком много');
   for (const other of ['b', 'c', 'd']) room.take(other, most);
-  expect(() => room.take('e', 1)).toThrow('Слишком много');
+  expect(() => room.take('e', 2 ** 17)).toThrow('Слишком много');
   room.free('a', most);
   room.take('e', most);
+});
+
+test('a few who never end what they send keep neither photos nor texts from others', () => {
+  const room = createBodyRoom();
+  const fill = (holders: number) => {
+    for (let holder = 0; holder < holders; holder++) {
+      expect(() => {
+        for (;;) room.take(`${holder}`, 2 ** 16);
+      }).toThrow();
+    }
+  };
+  fill(6);
+  room.take('Anna', 2 ** 20);
+  fill(100);
+  room.take('Boris', 2 ** 16);
 });
