@@ -10,10 +10,10 @@ const MADE = `FROM sqlite_schema WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite
 
 type Database = ReturnType<typeof openDatabase>;
 
-/** Tables by their columns, since a step adds one at the end; indexes and triggers by their texts. */
+/** Tables by their columns, in the order in which rows are written; indexes and triggers by their texts. */
 function describeTables(database: Database): object {
   const columns = database.prepare(
-    'SELECT name, type, "notnull", dflt_value, pk FROM pragma_table_info(?) ORDER BY name',
+    'SELECT name, type, "notnull", dflt_value, pk FROM pragma_table_info(?) ORDER BY cid',
   );
   const made = database.prepare(`SELECT type, name, sql ${MADE}`).all() as Record<string, string>[];
   return Object.fromEntries(
