@@ -1,4 +1,7 @@
-/** The choices of a whole device that travel in its backups: looks, sounds, quality, and the hints that were seen. */
+/**
+ * The choices of a whole device that travel in its backups: looks, sounds, quality, and the hints that were seen. One that is no
+ * longer made stays here: a backup with a key that nobody knows counts as damaged.
+ */
 export const backupPreferenceKeys: readonly string[] = [
   'roda.theme.v1',
   'roda.alert-preferences.v1',

@@ -2,7 +2,8 @@ import { secureArchiveKey } from '@/core/crypto/archive/archive-keys';
 
 /**
  * All that the key-value store keeps of a profile, by what its keys begin with; the public key follows. What is stored newly
- * belongs into one of these lists: a test fails on a name that none of them has.
+ * belongs into one of these lists: a test fails on a name that none of them has. What is no longer stored stays in them, since
+ * older backups have it.
  */
 const SEALED = [
   'roda.own-profile-photo.v1',
