@@ -14,7 +14,7 @@ import { digestOf, seal, snapshot } from './vault';
 
 const uploads = createSerialQueue();
 
-/** Of which a copy tells, the last one of each phone: by it the phone knows whether an upload without an answer was taken. */
+/** Of which a copy tells: by them a phone knows whether an upload without an answer was taken. */
 const MOST_UPLOADS = 30;
 
 /**
@@ -94,7 +94,9 @@ async function upload(signal: AbortSignal | undefined): Promise<number | undefin
 
   const identity = await getIdentity();
   const held = await readCommonCopies(identity);
-  const others = (record.uploadIds ?? []).filter(id => id !== held.upload);
+  const known = record.uploadIds ?? [];
+  // The last one from here makes room, if there is none: another phone may still have to see its own.
+  const others = known.length < MOST_UPLOADS ? known : known.filter(id => id !== held.upload);
   const uploadIds = [...others, hex(random(8))].slice(-MOST_UPLOADS);
   const pending = record.pending ?? {
     vault: await seal(JSON.stringify({ ...vault, uploadIds }), record),
