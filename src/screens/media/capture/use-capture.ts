@@ -131,9 +131,8 @@ export function useCapture(host: CaptureHost) {
       camera.start();
     });
 
-  /** Gives up what was taken. */
-  const reset = () => {
-    if (isBusy || isCallBusy) return;
+  /** Gives up what was taken. Beside a call the camera comes back once that is over. */
+  const discard = () => {
     keyboard.dismiss();
     beginDraft();
     setCaption('');
@@ -142,7 +141,7 @@ export function useCapture(host: CaptureHost) {
   /** From a story's picture to the camera, and from there to what was open before. */
   const close = () => {
     if (isBusy) return;
-    if (story && isPreview) reset();
+    if (story && isPreview) discard();
     else host.onClose();
   };
   const askAndClose = useAskingClose(isPreview || isRecording, close);
@@ -170,7 +169,9 @@ export function useCapture(host: CaptureHost) {
     },
     setMode: (next: CameraMode) => camera.reconfigure(next, facing),
     turn: () => camera.reconfigure(mode, facing === 'front' ? 'back' : 'front'),
-    reset,
+    reset(): void {
+      if (!isBusy && !isCallBusy) discard();
+    },
     close,
     /** For the device's “back”: a thumb at the edge of the screen is enough for that. */
     goBack: isBusy ? close : askAndClose,

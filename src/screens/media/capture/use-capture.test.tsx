@@ -1,0 +1,27 @@
+import { act, renderHook, waitFor } from '@testing-library/react';
+import { expect, test, vi } from 'vitest';
+import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
+import { useCapture } from './use-capture';
+
+vi.mock('../picking/gallery', () => ({
+  pickNativeGallery: async () => [{ uri: 'sea', name: 'sea.jpg', mime: 'image/jpeg', size: 9, kind: 'image' }],
+}));
+
+test('whoever talks can leave the photo that was to become a status, and the camera after it', async () => {
+  const messenger = createMessengerSource();
+  const host = { story: true, count: 0, quality: undefined, qualityError: '', onClose: vi.fn(), onReady: vi.fn() };
+  const { result, unmount } = renderHook(() => useCapture(host), {
+    wrapper: ({ children }) => <MessengerProvider value={messenger}>{children}</MessengerProvider>,
+  });
+  await act(() => result.current.pick());
+  expect(result.current.isPreview).toBe(true);
+  const dialogs = new Map([['boris', { call: { phase: 'active' } }]]);
+  act(() => messenger.change({ hub: { dialogs } as unknown as Messenger }));
+  act(() => result.current.close());
+  await waitFor(() => expect(result.current.isPreview).toBe(false));
+  expect(host.onClose).not.toHaveBeenCalled();
+  act(() => result.current.close());
+  expect(host.onClose).toHaveBeenCalled();
+  unmount();
+});
