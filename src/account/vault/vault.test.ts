@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest';
-import { getIdentity } from '@/core/crypto/profile/native-profile';
+import { encryptLocal } from '@/core/crypto/local-sealing';
+import { getIdentity, random } from '@/core/crypto/profile/native-profile';
+import { invitationProgressKey } from '@/core/crypto/profile/stored-keys';
 import { saveContact } from '@/model/contacts/contact-list';
 import type { Contact } from '@/model/contacts/contact-record';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
+import { keyValueStore } from '@/platform/key-value-store';
 import { accountServerBeforeEach, register } from '../account.fixture';
 import { readAccount } from './account-record';
 import { openAccountVault, readVault, seal, snapshot, unseal } from './vault';
@@ -31,6 +34,17 @@ test('published pictures travel while there is room, those the user chose never'
   expect(contacts.map(({ name }) => name).sort()).toEqual(['Борис', 'Вера', 'Глеб']);
   expect(JSON.stringify(contacts)).not.toContain('hoto":');
   expect(JSON.stringify(contacts)).not.toContain('profilePhotoRevision');
+});
+
+test('codes that were acted on in years leave room for the contacts', async () => {
+  await register(server);
+  const identity = await getIdentity();
+  const progress = Array.from({ length: 2000 }, (_, code) => `done:${code.toString(16).padStart(32, '0')}`);
+  await keyValueStore.setItem(invitationProgressKey(identity.publicKey), encryptLocal(progress, identity, random));
+  const account = (await readAccount())!;
+  const vault = await snapshot((await loadSettings())!, account.url);
+  expect(vault.invitationProgress.at(-1)).toBe(progress.at(-1));
+  await seal(JSON.stringify(vault), account);
 });
 
 test('a vault opens only for its account, and only whole', async () => {

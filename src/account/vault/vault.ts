@@ -46,6 +46,8 @@ const LONGEST_SEALED = 86_668;
 const LONGEST_OPENED = 4_000_000;
 /** Leaves room for the recovery key, the ids of the uploads and the seal. */
 const ROOMY_BYTES = 64_000;
+/** The latest codes, where there is little room. Of those before them another phone tells once more. */
+const MOST_PROGRESS = 200;
 
 const FOREIGN_VAULT = 'Копия не соответствует аккаунту. Данные не заменены.';
 
@@ -98,6 +100,7 @@ export async function snapshot(settings: AccountSettings, url: string, fallbackT
   return {
     ...vault,
     contacts: contacts.map(({ profilePhoto: _, profilePhotoRevision: __, ...contact }) => contact),
+    invitationProgress: invitationProgress.slice(-MOST_PROGRESS),
   };
 }
 
