@@ -151,3 +151,9 @@ it('nobody has more than fifteen at a time', async () => {
   await ask(anna, 'delete', { id: ids[0] });
   expect(await add()).toBe(200);
 });
+
+it('deletions of what never was come to an end', async () => {
+  const remove = () => ask(zoya, 'delete', { id: randomHex(32) });
+  for (let count = 0; count < 100; count++) await Promise.all(Array.from({ length: 10 }, remove));
+  expect((await remove()).status).toBe(429);
+});

@@ -33,6 +33,8 @@ const MOST_OWNERS = 100;
 const MOST_VIEWERS = 1001;
 const MOST_SECURE_VIEWERS = 100;
 const LONGEST_MANIFEST = 40_000;
+/** By one person on a day: each is remembered, and counted with what they upload. */
+const MOST_DELETED = 1000;
 /** The author's clock may run ahead. */
 const CLOCK_TOLERANCE_MS = 300_000;
 /** Another device may be at it: its parts and those of a new upload must not be mixed. */
@@ -175,6 +177,7 @@ export const stories: Area = {
 
         'POST /api/stories/delete': forPeople(({ body }, { key }) => {
           const id = readId(body.id);
+          server.tries.spend(`stories deleted by ${key}`, MOST_DELETED, 86_400_000);
           sql('DELETE FROM stories WHERE owner = ? AND id = ?').run(key, id);
           // Its upload may still be on its way, and would bring it back.
           const expires = now() + STATUS_STORY_DURATION_MS + CLOCK_TOLERANCE_MS;
