@@ -10,14 +10,23 @@ const MADE = `FROM sqlite_schema WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite
 
 type Database = ReturnType<typeof openDatabase>;
 
-/** Tables by their columns, in the order in which rows are written; indexes and triggers by their texts. */
+/** Of a table its columns, in the order in which rows are written; what its rows go with; and what they can't have twice. */
+const PARTS = [
+  'SELECT name, type, "notnull", dflt_value, pk FROM pragma_table_info(?) ORDER BY cid',
+  'SELECT "from", "table", on_delete FROM pragma_foreign_key_list(?) ORDER BY 1',
+  `SELECT (SELECT group_concat(name) FROM pragma_index_info(found.name)) AS columns
+    FROM pragma_index_list(?) AS found WHERE origin = 'u' ORDER BY 1`,
+];
+
+/** Indexes and triggers are described by their texts. */
 function describeTables(database: Database): object {
-  const columns = database.prepare(
-    'SELECT name, type, "notnull", dflt_value, pk FROM pragma_table_info(?) ORDER BY cid',
-  );
+  const parts = PARTS.map(text => database.prepare(text));
   const made = database.prepare(`SELECT type, name, sql ${MADE}`).all() as Record<string, string>[];
   return Object.fromEntries(
-    made.map(({ type, name, sql }) => [name, type === 'table' ? columns.all(name) : sql?.replace(/\s+/g, ' ')]),
+    made.map(({ type, name, sql }) => [
+      name,
+      type === 'table' ? parts.map(part => part.all(name)) : sql?.replace(/\s+/g, ' '),
+    ]),
   );
 }
 
