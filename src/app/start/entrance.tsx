@@ -1,10 +1,10 @@
-import { reloadAppAsync } from 'expo';
 import { useCallback, useEffect, useLayoutEffect, useState } from 'react';
 import { language, loadTexts, t } from '@/core/i18n/language';
 import { loadLanguagePreference } from '@/core/i18n/language-preference';
 import { useLanguage } from '@/core/i18n/use-language';
 import { isFirstVisit } from '@/platform/first-visit';
 import { expectProfile } from '@/platform/next-start';
+import { restartApp } from '@/platform/restart-app';
 import { singleTab } from '@/platform/single-tab';
 import { beginWith, type FirstStep } from '@/screens/account/entry/first-step';
 import { AccountStartMenu } from '@/screens/account/entry/start-menu';
@@ -86,7 +86,7 @@ export function Entrance() {
     if (isInApp) return;
     return singleTab.watch(change => {
       // The new page tells where the profile is open, as the whole app does.
-      if (change === 'lost') void reloadAppAsync('The profile was opened in another tab');
+      if (change === 'lost') void restartApp('The profile was opened in another tab');
     });
   }, [isInApp]);
 

@@ -1,7 +1,7 @@
-import { reloadAppAsync } from 'expo';
 import { type ReactNode, useEffect, useState } from 'react';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { restartApp } from '@/platform/restart-app';
 import { singleTab } from '@/platform/single-tab';
 import { BrandText } from '@/ui/kit/brand/wordmark';
 import { Button } from '@/ui/kit/controls/button';
@@ -21,7 +21,7 @@ export function SingleTabGate({ children }: { children: ReactNode }) {
       else {
         setHolder('elsewhere');
         // Whatever this page still has in memory will be out of date: only a new page may go on later.
-        void reloadAppAsync('The profile was opened in another tab');
+        void restartApp('The profile was opened in another tab');
       }
     });
     singleTab.claim().then(

@@ -4,9 +4,8 @@ import type { ChatMessage } from '@/model/messages/message-records';
 import { randomBytes } from '@/platform/random';
 import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
 import type { Conversation } from '../conversation/conversation';
+import { MOST_IN_RECEIPT } from '../reception/receipt-records';
 import { tryAll } from './try-all';
-
-const MOST_IN_RECEIPT = 100;
 
 export const readReceiptsOperations = {
   /** The user has seen these messages of the peer. Resolves when the peer has been told. */

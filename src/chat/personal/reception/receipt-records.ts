@@ -9,7 +9,7 @@ export type ParsedReceipt = {
   previewIds?: string[];
 };
 
-const MOST_IN_RECEIPT = 100;
+export const MOST_IN_RECEIPT = 100;
 
 /** `packetId` is that of the packet which carries the receipt. */
 export function parseReceipt(data: UnknownRecord, packetId: string): ParsedReceipt {

@@ -9,7 +9,7 @@ const TRANSFER = /\/files\/(parts|part|read|start)(\?|$)/;
 const SEGMENT_TRANSFER = /^\/api\/media-v2\/(start|segments|finalize)(\?|$)/;
 const PART_READ = /\/files\/(parts|part|read)\?|^\/api\/media-v2\/segments\?/;
 const STATUS_READ = /^\/api\/(files|media-v2)\/status\?/;
-const GROUP_PARTS = '/api/groups/history/files/parts';
+export const GROUP_PARTS = '/api/groups/history/files/parts';
 
 /** Writes towards one contact, which name the pairing that they were made in. */
 const PAIR_BOUND = new Set([

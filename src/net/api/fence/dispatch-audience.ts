@@ -1,12 +1,12 @@
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import type { RequestBody } from '../client/request';
+import { GROUP_PARTS } from '../client/request-class';
 import type { ServerClient } from '../client/server-client';
 import type { LegacyWriteContext } from './legacy-write-context';
 
 const FILE_PARTS = new Set(['/api/files/part', '/api/files/parts', '/api/files/announce']);
 const STORY_WRITES = new Set(['/api/stories/files/part', '/api/stories/commit']);
 const GROUP_WRITE = /^\/api\/groups\/(send|history\/send|(history\/)?files\/(start|part|parts))$/;
-const GROUP_PARTS = '/api/groups/history/files/parts';
 
 /** Under which key of the client's memory an upload stands. */
 export const fileUploadKey = (id: unknown): string => String(id);

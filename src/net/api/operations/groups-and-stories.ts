@@ -1,6 +1,7 @@
 import { isHex } from '@/basics/record-checks';
 import { encodeFilePartBinary, type SealedFilePart } from '@/core/formats/file-part-batch';
 import type { RequestBody, TransferOptions } from '../client/request';
+import { GROUP_PARTS } from '../client/request-class';
 import type { ServerClient } from '../client/server-client';
 import {
   type ModerationReceipt,
@@ -10,7 +11,6 @@ import {
 } from '../records/moderation';
 import { parseStoryQuality, type StoryQuality } from '../records/story-quality';
 
-const GROUP_PARTS = '/api/groups/history/files/parts';
 const UPLOAD_STARTS = new Set(['/api/groups/files/start', '/api/groups/history/files/start']);
 
 /** Records of groups and stories are those engines' own and pass unchanged. */

@@ -10,7 +10,7 @@ import { assertLegacyWrite } from '../../fence/legacy-write-fence';
 export type MediaV2Audience = { readonly peer: string; readonly epoch?: string };
 
 const START = '/api/media-v2/start';
-const SEGMENTS = '/api/media-v2/segments';
+export const SEGMENTS = '/api/media-v2/segments';
 /** They name the transfer alone. */
 const LATER_WRITES = new Set(['/api/media-v2/finalize', '/api/media-v2/cancel']);
 

@@ -19,7 +19,7 @@ import {
   parseMediaV2UploadResponse,
 } from '../../frames/media-v2-records';
 import { areSegmentIndexes } from '../../frames/segment-batch';
-import { scopeEpoch } from './media-v2-audience';
+import { SEGMENTS, scopeEpoch } from './media-v2-audience';
 import {
   type Authorize,
   type DownloadOptions,
@@ -35,8 +35,6 @@ import {
 } from './native-media-exchange';
 import { checkedSecureMediaV2Path } from './secure-media-path';
 import { isTransfer } from './streaming-video';
-
-const SEGMENTS = '/api/media-v2/segments';
 
 /**
  * Streamed video whose bytes stay on the native side: the caller brings the function that does the exchange, and the client says
