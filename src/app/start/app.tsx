@@ -10,6 +10,7 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useNativeBackgroundTap } from '@/ui/kit/windows/background-tap';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
+import { hasDarkHeader } from '@/ui/theme/themes';
 import { Entrance } from './entrance';
 
 // A process that started on a locked phone could not read the stored invitation.
@@ -33,7 +34,7 @@ function Frame() {
   const edges = { paddingTop: insets.top, paddingLeft: insets.left, paddingRight: insets.right };
   return (
     <PlainView style={[styles.window, edges, { backgroundColor: colors.header }]}>
-      <StatusBar barStyle={theme === 'dark' || theme === 'blue-accent' ? 'light-content' : 'dark-content'} />
+      <StatusBar barStyle={hasDarkHeader(theme) ? 'light-content' : 'dark-content'} />
       <View style={[styles.frame, { backgroundColor: colors.background }]} {...tap}>
         <Entrance />
       </View>

@@ -1,4 +1,5 @@
 import { themePreference } from '@/ui/theme/theme-preference';
+import { hasDarkHeader } from '@/ui/theme/themes';
 
 const dark = {
   paper: '#25394ff7',
@@ -20,5 +21,5 @@ const light: typeof dark = {
 
 /** Hints have colours of their own, so that they stand out in each theme. */
 export function hintPalette() {
-  return ['dark', 'blue-accent'].includes(themePreference()) ? dark : light;
+  return hasDarkHeader(themePreference()) ? dark : light;
 }

@@ -220,6 +220,11 @@ export function hasContactPanel(id: ThemeId): boolean {
   return id === 'mint' || id === 'sand' || id === 'blue-accent';
 }
 
+/** Whether what stands in the head of the screen is light. */
+export function hasDarkHeader(id: ThemeId): boolean {
+  return id === 'dark' || id === 'blue-accent';
+}
+
 export function palette(id: ThemeId): ThemePalette {
   const own = themes.find(theme => theme.id === id)!.colors;
   const homeBackground = id === 'alternative' ? own.homeBackground : own.background;

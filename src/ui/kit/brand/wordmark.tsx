@@ -4,6 +4,7 @@ import type { Language } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useThemePreference } from '../../theme/theme-preference';
 import { colors } from '../../theme/themed-styles';
+import { hasDarkHeader } from '../../theme/themes';
 import { warmContrastRatio } from '../../theme/warm-palette';
 import { Path, Svg } from '../icons/svg';
 import { uiSize } from '../text/ui-scale';
@@ -63,7 +64,7 @@ export function ReferenceRivu({ size, brand = 'Rivu', onHeader = false }: Refere
       testID="reference-rivu-brand"
       style={[styles.line, line]}
     >
-      {theme === 'dark' || theme === 'blue-accent' ? (
+      {hasDarkHeader(theme) ? (
         <Svg {...letters} viewBox={box.join(' ')}>
           <Path d={outline} fill={isReadable ? rivuBrandSolid : colors.blue} fillRule="evenodd" />
         </Svg>
