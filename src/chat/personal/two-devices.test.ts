@@ -51,3 +51,21 @@ test('whichever of two devices is off, it shows the same afterwards, and nothing
   await server.close();
   await rm(folder, { recursive: true });
 });
+
+test('whoever was met on one device is heard on the other, too', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'rivu-'));
+  const server = await restartableServer(folder);
+  const signedIn = (await newPhone('Boris', server)).kill();
+  const disk = new Map([...signedIn.disk].filter(([key]) => !key.startsWith('roda.badge-installation.')));
+  const vera = await newPhone('Vera', server);
+  const tab = await startPhone('Tab', server, { ...signedIn, disk });
+  const phone = await startPhone('Phone', server, signedIn);
+  const { syncAccount } = await import('@/account/vault/vault-sync');
+  await connectPhones(phone, vera);
+  await syncAccount();
+  await (await vera.dialog(phone)).conversation.sendText('Nice to have met you');
+  await vi.waitFor(async () => expect(await tab.texts(vera)).toEqual(['Nice to have met you']));
+  for (const each of [vera, tab, phone]) each.kill();
+  await server.close();
+  await rm(folder, { recursive: true });
+});

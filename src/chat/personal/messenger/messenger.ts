@@ -120,6 +120,8 @@ export class Messenger {
 
   readonly incoming = new IncomingDeliveryQueue();
   readonly knownEnvelopes = new KnownEnvelopes();
+  /** When the user's other devices were last asked for the contact who writes. */
+  newcomersAt = 0;
   pollWork?: Promise<void> | undefined;
   /** Calls off the next poll. */
   endTimer = () => {};

@@ -7,6 +7,7 @@ import type { Dialog } from '../messenger/dialog';
 import type { Messenger } from '../messenger/messenger';
 import type { InboxEnvelope } from '../transport/deliver';
 import { type Inbox, isSignal } from './inbox-read';
+import { lookForNewcomers } from './newcomers';
 import { blockedPeers } from './privacy-lists';
 import { type ReceptionSnapshot, requireReception } from './reception-snapshot';
 
@@ -56,6 +57,7 @@ export async function deliverEnvelopes(
   snapshot: ReceptionSnapshot | undefined,
 ): Promise<void> {
   const left = hub.knownEnvelopes.unsettled(inbox);
+  lookForNewcomers(hub, left);
   const signals: (Promise<void> | undefined)[] = [];
   for (const envelope of left) {
     const dialog = hub.dialogs.get(envelope.sender);
