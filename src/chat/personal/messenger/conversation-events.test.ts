@@ -89,6 +89,16 @@ test('the server hears under its own name of a message that was dealt with', asy
   expect(await badgeDeliveries(hub.identity!)).toEqual([`p:${peer}:${idOf(1)}`]);
 });
 
+test('once the file of a message has come, its envelope no longer puts off what waits behind it', async () => {
+  const { hub, peer, hooks } = await openDialog();
+  const envelope = { sender: peer, id: idOf(1), kind: 'message', nonce: '', ciphertext: '' } as const;
+  // It comes again with every reply until the file is here.
+  for (const _ of [1, 2]) hub.knownEnvelopes.noteOffer([envelope], true);
+  expect(hub.knownEnvelopes.pause).toBeGreaterThan(0);
+  await hooks.processed(envelope.id);
+  expect(hub.knownEnvelopes.pause).toBe(0);
+});
+
 test('once a message has left, a call that could not be placed is no news any more', async () => {
   const { hub, dialog, peer, hooks } = await openDialog();
   hooks.call({ ...emptyCall, phase: 'ended', reason: 'Не удалось начать звонок. Попробуйте снова.' });

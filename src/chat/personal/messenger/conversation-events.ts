@@ -62,6 +62,8 @@ function hooksOf(hub: Messenger, peer: string, dialog: () => Dialog): Conversati
     canReadIncomingText: () => dialog().initialized && hub.isForegroundChat(peer),
     canReceiveMessage: canReceiveForegroundMessages,
     async processed(id) {
+      // The file of a message comes long after its envelope, which then no longer stands in the way of others.
+      hub.knownEnvelopes.settle({ sender: peer, id });
       await recordBadgeDelivery(identity, `p:${peer}:${id}`);
       await hub.savedRecord.writes;
       // Once the server knows that a message has arrived, nobody else tells the home screen of it.

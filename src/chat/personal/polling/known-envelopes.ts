@@ -41,7 +41,7 @@ export class KnownEnvelopes {
   }
 
   /** The envelope was dealt with. The server has heard of that in `wait` milliseconds. */
-  settle(envelope: InboxEnvelope, wait = 0): void {
+  settle(envelope: Pick<InboxEnvelope, 'sender' | 'id'>, wait = 0): void {
     const key = envelopeKey(envelope);
     this.settled.set(key, performance.now() + wait);
     this.repeats.delete(key);
