@@ -4,6 +4,7 @@ import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { digestFile } from '@/core/crypto/codecs';
 import { saveAttachment } from '@/core/storage/media/attachment-store';
+import { saveSocialLetter } from '@/model/envelopes/letter-store';
 import { letter, peer } from '@/model/envelopes/letters.fixture';
 import { buildSocialBundle } from '@/model/envelopes/social-bundle';
 import type { SocialState } from '@/model/envelopes/social-state';
@@ -80,4 +81,14 @@ test('nobody is ready for a letter whose media are missing, until they are there
   await waitFor(() => expect(readable()).toEqual([expect.stringMatching(/rivu-envelope-\d{13}-[0-9a-f]+\/0-/)]));
   await act(async () => unmount());
   await waitFor(() => expect(readable()).toEqual([]));
+});
+
+test('a letter for two begins at its beginning, wherever the button for it stood', async () => {
+  const gift = letter('1', { mode: 'together', from: 'peer', text: 'Will you?' });
+  const { me } = await showLetters([gift], <Page />);
+  const scroll = () => screen.findByTestId('together-room-scroll');
+  (await scroll()).scrollTop = 300;
+  await act(() => saveSocialLetter(me, { ...gift, openedAt: 1, recipientOpenedAt: 1 }));
+  await screen.findByText('Will you?');
+  expect((await scroll()).scrollTop).toBe(0);
 });

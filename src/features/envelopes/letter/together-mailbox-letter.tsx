@@ -41,7 +41,12 @@ export function TogetherMailboxLetter({ letter, name, onBack, actions }: Togethe
   return (
     <View testID="together-letter" style={styles.page}>
       {call && !isCovered && <CallPanel call={call} isOpened={isOpened} isBusy={state.isBusy} act={state.act} />}
-      <ScrollView testID="together-room-scroll" contentContainerStyle={styles.content}>
+      {/* On a small phone people scroll to the button of the room: the letter still begins at its beginning. */}
+      <ScrollView
+        key={isWaiting ? 'room' : 'letter'}
+        testID="together-room-scroll"
+        contentContainerStyle={styles.content}
+      >
         {isWaiting && <WaitingRoom letter={letter} name={name} state={state} onBack={onBack} />}
         {isDeclined && (
           <SectionText matchIos style={small}>
