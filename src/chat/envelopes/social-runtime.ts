@@ -21,6 +21,8 @@ export type SocialRuntimeState = {
   readonly error: string;
   /** The window of the letters is open. The selection says where it begins. */
   readonly visible: boolean;
+  /** Rises each time it is opened, also from within: it begins anew then. */
+  readonly visit: number;
   readonly selectedPeer: string | undefined;
   /** By its `socialLetterRef`. */
   readonly selectedLetter: string | undefined;
@@ -35,6 +37,7 @@ const NOTHING: SocialRuntimeState = {
   online: false,
   error: '',
   visible: false,
+  visit: 0,
   selectedPeer: undefined,
   selectedLetter: undefined,
   selectedSection: undefined,
@@ -53,7 +56,8 @@ export function changeSocial(news: Partial<SocialRuntimeState> = NOTHING): void 
 
 /** Opens the window of the letters: at a letter, else at a section, else at its beginning. */
 export function openSocial(peer?: string, letter?: string, section?: SocialLetter['mode']): void {
-  changeSocial({ visible: true, selectedPeer: peer, selectedLetter: letter, selectedSection: section });
+  const visit = current.visit + 1;
+  changeSocial({ visible: true, visit, selectedPeer: peer, selectedLetter: letter, selectedSection: section });
 }
 
 export function closeSocial(): void {

@@ -24,16 +24,16 @@ type Selection = Pick<SocialRuntimeState, 'selectedLetter' | 'selectedSection'>;
 
 /** The window of letters, and of all else that people do together. */
 export function Socialization() {
-  const isVisible = useSocialRuntime(({ visible }) => visible);
-  const selection = useSocialRuntime(({ selectedPeer, selectedLetter, selectedSection }) => ({
-    selectedPeer,
+  const { visible, visit, ...selection } = useSocialRuntime(({ visible, visit, selectedLetter, selectedSection }) => ({
+    visible,
+    visit,
     selectedLetter,
     selectedSection,
   }));
-  if (!isVisible) return null;
+  if (!visible) return null;
   return (
     <SectionTypography enabled scale={1.14}>
-      <Hub key={Object.values(selection).join()} {...selection} />
+      <Hub key={visit} {...selection} />
     </SectionTypography>
   );
 }

@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { openSocial } from '@/chat/envelopes/social-runtime';
 import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { digestFile } from '@/core/crypto/codecs';
@@ -7,8 +8,10 @@ import { saveAttachment } from '@/core/storage/media/attachment-store';
 import { saveSocialLetter } from '@/model/envelopes/letter-store';
 import { letter, peer } from '@/model/envelopes/letters.fixture';
 import { buildSocialBundle } from '@/model/envelopes/social-bundle';
+import { socialLetterRef } from '@/model/envelopes/social-letter';
 import type { SocialState } from '@/model/envelopes/social-state';
 import { files } from '@/platform/files.memory';
+import { Socialization } from '../hub/socialization';
 import { showLetters } from '../shown-letters.fixture';
 import { NativeSocialLetter } from './native-social-letter';
 import { TogetherMailboxLetter } from './together-mailbox-letter';
@@ -91,4 +94,15 @@ test('a letter for two begins at its beginning, wherever the button for it stood
   await act(() => saveSocialLetter(me, { ...gift, openedAt: 1, recipientOpenedAt: 1 }));
   await screen.findByText('Will you?');
   expect((await scroll()).scrollTop).toBe(0);
+});
+
+test('who calls from a letter again finds the other one there, though they had gone back to the list', async () => {
+  const gift = letter('1', { mode: 'together', from: 'peer' });
+  await showLetters([gift], <Socialization />);
+  const call = () => act(async () => openSocial(peer, socialLetterRef(gift), 'together'));
+  await call();
+  fireEvent.click(await button('Later'));
+  await waitFor(() => expect(screen.queryByTestId('together-letter')).toBeNull());
+  await call();
+  await screen.findByTestId('together-letter');
 });
