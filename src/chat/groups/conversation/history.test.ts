@@ -1,8 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { device } from '@/core/crypto/profile/device.fixture';
+import { encodeChallenge } from '@/model/activities/challenge/packet';
+import { createChallengePlan } from '@/model/activities/challenge/steps';
+import { encodeExperiment } from '@/model/activities/experiment/packet';
+import { createExperiment } from '@/model/activities/experiment/steps';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { secureChatEndpoint } from '@/secure/protocol/chat/endpoints';
-import { groupOf, idOf, messageOf, newGroupChat, newHub, newPerson } from '../groups.fixture';
+import { groupOf, idOf, messageOf, newGroupChat, newHub, newPerson, type Person } from '../groups.fixture';
 import { GroupConversation } from './group-conversation';
 import type { GroupHistoryRecord } from './history-record';
 
@@ -173,6 +177,36 @@ test('unread is what somebody else wrote and nobody saw; in a discussion of a ca
     purpose: { kind: 'together', tool: 'point', cardId: idOf(1), creator: anna.publicKey },
   };
   expect([chat.unread, chat.isSilentActivity(chat.messages[0]!)]).toEqual([0, true]);
+});
+
+test('the room of an event is a chat as soon as something stands there to which no card leads', async () => {
+  const purpose = { kind: 'together', tool: 'surprise', cardId: idOf(1), creator: anna.publicKey } as const;
+  const { chat } = await newGroupChat(anna, groupOf([anna, boris], { purpose }));
+  const people = [anna, boris];
+  const plan = (by: Person) =>
+    encodeExperiment(createExperiment('surprise', 'Picnic', '', ['Tea'], people, by.publicKey));
+  const own = { author: anna.publicKey, senderEpoch: idOf(1), from: 'me' } as const;
+  await chat.commit([text(1, { ...own, text: plan(anna) })]);
+  expect(chat.isTalk()).toBe(false);
+  const caption = encodeChallenge(
+    createChallengePlan({
+      ...{ groupId: group.id, title: 'Smile', description: 'Show it', mode: 'free', owner: boris.publicKey },
+      participants: [boris.publicKey, anna.publicKey],
+    }),
+  );
+  const photo = {
+    name: 'a.jpg',
+    mime: 'image/jpeg',
+    bytes: 9,
+    parts: 1,
+    digest: 'a'.repeat(64),
+    kind: 'image',
+  } as const;
+  for (const other of [{ text: 'Hello' }, { text: plan(boris) }, { text: 'Фото', attachment: { ...photo, caption } }]) {
+    await chat.commit([text(2, other)]);
+    expect(chat.isTalk()).toBe(true);
+    await chat.change(record => ({ ...record, messages: record.messages.slice(0, 1) }));
+  }
 });
 
 test('a secure group that is being left can be read, and nothing more', async () => {

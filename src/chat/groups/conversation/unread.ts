@@ -1,3 +1,4 @@
+import { experimentMessage } from '@/model/activities/experiment/packet';
 import { quietActivityKeys } from '@/model/activities/quiet-activities';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
@@ -17,12 +18,13 @@ export type UnreadSnapshot = {
 
 export const unreadOperations = {
   /**
-   * Whether people talk here. A room for one event is no chat for anybody before somebody writes in it; the texts of one for
-   * a photo all belong to that.
+   * Whether people talk here. A room for one event is no chat for anybody before somebody writes or begins something else in
+   * it; the texts of one for a photo all belong to that.
    */
   isTalk(this: GroupConversation): boolean {
     const { purpose } = this.summary;
-    return !purpose || (purpose.tool === 'surprise' && this.messages.some(each => !each.deleted && !mayBeStep(each)));
+    if (purpose?.tool !== 'surprise') return !purpose;
+    return this.messages.some(each => !each.deleted && !isOnCard(each, purpose.creator));
   },
 
   /** Whether a message comes without a notice and doesn't count as unread. */
@@ -57,6 +59,12 @@ function activityPolicy(chat: GroupConversation): ReadonlySet<string> {
     : activity.quiet;
   chat.activity = { messages, quiet };
   return quiet;
+}
+
+/** Whether a card leads to it. Only the events of whoever made the room have one. */
+function isOnCard(message: GroupMessage, creator: string): boolean {
+  const packet = experimentMessage(message);
+  return packet?.kind === 'start' ? message.author === creator : packet !== null;
 }
 
 /** Whether the user hasn't seen a message of somebody else, on this device or another one. */

@@ -120,7 +120,7 @@ test('shows the groups that can be opened, with what was said there last', async
 });
 
 test('the room of an event is listed, by its people, once somebody writes there', async () => {
-  const purpose = { kind: 'together', tool: 'surprise', cardId: idOf(9), creator: anna.publicKey } as const;
+  const purpose = { kind: 'together', tool: 'surprise', cardId: idOf(9), creator: boris.publicKey } as const;
   await showList([group(1, 'Сговорились', { purpose })]);
   const chat = runtime.hub!.conversations.get(idOf(1))!;
   const people = [anna, boris].map(({ publicKey }) => ({ publicKey }));
