@@ -2,6 +2,7 @@ import { idOf } from '@/basics/numbered-ids.fixture';
 import { mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { mergeHistories } from '@/model/messages/history-merge';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
+import { normalizeChatSearch } from '@/screens/chat/search/find-messages';
 import { compare } from './compare';
 
 const LONG = 50_000;
@@ -61,4 +62,12 @@ await compare('one new message into a long group history', {
   candidate: () => {
     growingGroup = mergeGroupMessages(growingGroup, [nextGroupMessage()]);
   },
+});
+
+// Every text of a chat, when somebody types the first letter of a search: little more than its letters alone take.
+const texts = many(nextMessage).map(({ id, text }) => `${text}: увидимся завтра у входа, и возьми старую лодку ${id}`);
+await compare('a long chat is made ready for its search', {
+  wanted: 1 / 3,
+  baseline: () => texts.map(text => text.normalize('NFKC').toLowerCase().replaceAll('ё', 'е')),
+  candidate: () => texts.map(normalizeChatSearch),
 });

@@ -4,9 +4,12 @@ import { type AnyMessage, keyInChat } from '@/model/messages/message-records';
 
 export const CHAT_SEARCH_LIMIT = 160;
 
+/** White space that isn't one blank already: to put a blank in place of each blank takes longer than all the rest. */
+const LOOSE_SPACE = /\s{2,}|[^\S ]/g;
+
 /** Few people type the dots of the letter yo. */
 export function normalizeChatSearch(text: string): string {
-  return text.normalize('NFKC').toLowerCase().replaceAll('\u0451', '\u0435').replace(/\s+/g, ' ').trim();
+  return text.normalize('NFKC').toLowerCase().replaceAll('\u0451', '\u0435').replace(LOOSE_SPACE, ' ').trim();
 }
 
 /** Normalising is slow, and the same messages are searched with every letter. */
