@@ -45,6 +45,12 @@ test('a value of an older version moves on its first use, and a removed one stay
   expect(old.size).toBe(0);
 });
 
+test('what never was there leaves nothing behind when it is removed', async () => {
+  await blobs.set(`${key}0`, 'another part');
+  await blobs.remove(key);
+  expect([...table.held.keys()]).toEqual([`attachment ${key}0`]);
+});
+
 test('an old value is there, whole and once, whichever write of its move is the last', async () => {
   for (const failing of ['localBlobImport', 'removeItem', null]) {
     table.held.clear();

@@ -152,9 +152,12 @@ export function createMigratingLocalBlobs(legacy: LegacyBlobSource, native: Nati
       }),
     remove: key =>
       onKey(key, async () => {
-        await native.remove(key);
         // Nearly always there is none, and looking holds up nobody who writes.
-        if ((await legacy.get(key)) !== null) await legacy.remove(key);
+        const old = await legacy.get(key);
+        // The device remembers for good what was removed: of each message that is confirmed, if it were told of them all.
+        if (old === null && !(await native.keys(key)).includes(key)) return;
+        await native.remove(key);
+        if (old !== null) await legacy.remove(key);
       }),
     removePrefix(prefix) {
       const result = settled().then(async () => {
