@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { protectEntry, recognisePerson, unlockButton } from './entry-lock';
-import { openSettings } from './home-steps';
+import { openChat, openSettings } from './home-steps';
 import { setHidden } from './notice-drawer';
 import { BARE_PAGE } from './page-modules';
 
@@ -99,6 +99,26 @@ browserTest(
     await page.waitForURL('about:blank');
   },
 );
+
+browserTest('an invitation whose link is put into the address of the open page is there', async ({ open }) => {
+  const page = await open('Anna', { account: true, contacts: ['Boris'] });
+  await openChat(page, 'Boris');
+  await page.getByRole('button', { name: 'К списку собеседников' }).click();
+  // A slow device takes longer to say that the address has changed.
+  await page.evaluate(() =>
+    addEventListener('popstate', () => {
+      for (const start = performance.now(); performance.now() < start + 100; );
+    }),
+  );
+  const link = `/#invite=${'1'.repeat(32)}.${'2'.repeat(64)}`;
+  await page.goto(link);
+  await page.getByRole('button', { name: 'Не сейчас' }).click();
+  // An open chat gives way to it.
+  await openChat(page, 'Boris');
+  await page.goto(link);
+  await page.getByRole('tab', { name: 'Настройки' }).waitFor();
+  await page.getByRole('button', { name: 'Не сейчас' }).click();
+});
 
 browserTest('a page that has led into the whole app fetches it ahead the next time', async ({ open }) => {
   const page = await open('Anna', { account: true });
