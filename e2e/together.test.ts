@@ -118,6 +118,19 @@ browserTest('a card leads to what several people talk about, which a call only c
   delivery.close();
 });
 
+browserTest('people who plan something talk about it, and ask there what they like', async stage => {
+  const { anna, boris } = await annaAndBoris(stage);
+  const members = await boris.contacts.listContacts();
+  const { id } = await boris.groups.createTogether('surprise', 'c'.repeat(32), 'A surprise', members);
+  await (await boris.chat(id)).sendText('Who has a boat?');
+  await anna.getByRole('tab', { name: 'Общие чаты' }).click();
+  await anna.getByRole('button', { name: 'Открыть общий чат' }).click();
+  await button(anna, 'Действия в разговоре').click();
+  await button(anna, 'Полезное вместе').click();
+  await button(anna, 'Покажи где').click();
+  await button(anna, 'Галерея').waitFor();
+});
+
 browserTest(
   'pictures that were missed without a network come with it',
   async stage => {

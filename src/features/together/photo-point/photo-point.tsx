@@ -28,7 +28,7 @@ export type OpenPhotoPoint = 'new' | { root: string; question?: string | undefin
 /** People ask where something is on a photo, and others show it. */
 export const usePhotoPoint: ChatTool<OpenPhotoPoint> = tool => {
   const { chat, entries, nameOf, open, openMessage } = tool;
-  const isRoom = !!chat?.summary?.purpose;
+  const isRoom = !!chat && isPhotoRoom(chat);
   const presentation = useMemo(() => photoPointPresentation(entries, isRoom), [entries, isRoom]);
   const threads = useWatched(presentation);
   const { shown, onShown } = useShownEntries();
@@ -130,9 +130,14 @@ function photoPointWindow(tool: ToolChat<OpenPhotoPoint>, { index }: PhotoPointP
   );
 }
 
+/** Whether the chat is there for photos alone. In the room of an event people talk as in any other chat. */
+function isPhotoRoom({ summary }: OpenChat): boolean {
+  return summary?.purpose?.tool === 'point';
+}
+
 /** In the room of one card only whoever made that begins others. */
-function mayBegin({ summary, publicKey }: OpenChat): boolean {
-  return !summary?.purpose || summary.purpose.creator === publicKey;
+function mayBegin(chat: OpenChat): boolean {
+  return !isPhotoRoom(chat) || chat.summary?.purpose?.creator === chat.publicKey;
 }
 
 /** Where a message belongs. Its photo stays open when the message itself goes. */
