@@ -23,7 +23,7 @@ const ADDRESSES = [
 const FONTS = join(PROJECT, 'node_modules/@expo-google-fonts/roboto');
 const CALL_LINE = join(PROJECT, 'e2e/phone/system/call-line.mjs');
 
-const SCREEN = { viewport: { width: 411, height: 914 }, deviceScaleFactor: 2.625 };
+const DENSITY = 2.625;
 
 const ERRORS = new Set(['crash', 'error', 'rejection', 'console']);
 
@@ -46,6 +46,8 @@ export class AndroidPhone {
     public language = 'ru-RU',
     /** How much larger than usual its owner has set all texts. */
     public fontScale = 1,
+    /** Its size in points. */
+    public size = { width: 1080 / DENSITY, height: 2400 / DENSITY },
   ) {}
 
   /**
@@ -72,6 +74,7 @@ export class AndroidPhone {
       addresses: Object.fromEntries(ADDRESSES.map(address => [address, this.server.url])),
       language: this.language,
       fontScale: this.fontScale,
+      screen: this.size,
       isHidden,
       link,
       file,
@@ -160,7 +163,8 @@ export class AndroidPhone {
       page,
       ADDRESSES.reduce((text, address) => text.replaceAll(address, this.server.url), picture),
     );
-    const view = await browser.newPage(SCREEN);
+    const viewport = { width: Math.floor(this.size.width), height: Math.floor(this.size.height) };
+    const view = await browser.newPage({ viewport, deviceScaleFactor: DENSITY });
     await view.goto(pathToFileURL(page).href);
     await view.screenshot({ path: file, scale: 'css' });
     await view.close();

@@ -53,10 +53,21 @@ phoneTest('two people open a letter with a photo together, and one waits until i
   await anna.sees(/^Просмотрен/);
 });
 
-phoneTest('whoever writes a long letter sees what they write', async stage => {
+phoneTest('on a small phone, whoever writes a letter sees what they write', async stage => {
   const [anna] = await openContacts(stage, 'Anna', 'Boris');
-  await openChat(anna, 'Boris');
-  for (const name of ['Действия в разговоре', 'Вместе', /^Откроем вместе/, 'Создать конверт']) await anna.press(name);
+  const begin = async (kind: RegExp) => {
+    await anna.kill();
+    await anna.start();
+    await openChat(anna, 'Boris');
+    for (const name of ['Действия в разговоре', 'Вместе', kind, 'Создать конверт']) await anna.press(name);
+  };
+  anna.size = { width: 360, height: 640 };
+  await begin(/^Открой, когда понадобится/);
+  const tools = await anna.until('what else a letter has', () => anna.do('place', { name: 'Вложения' }));
+  const words = (await anna.do('place', { role: 'textbox', name: 'Твои слова' }))!;
+  expect(words.y + words.height).toBeLessThan(tools.y);
+
+  await begin(/^Откроем вместе/);
   const field = { role: 'textbox', name: 'Ваши слова' };
   for (const lines of [20, 40]) {
     await anna.type(field.name, 'Do you remember?\n'.repeat(lines));

@@ -1,4 +1,6 @@
+import { workerData } from 'node:worker_threads';
 import { loadYoga, type Config as YogaConfig, type Node as YogaNode } from 'yoga-layout/load';
+import type { PhoneData } from './main';
 import type { ShadowNode } from './shadow-node';
 import { DENSITY, type Texts } from './texts';
 
@@ -8,7 +10,7 @@ type Yoga = Awaited<ReturnType<typeof loadYoga>>;
 type Length = number | 'auto' | `${number}%`;
 
 /** The phone's screen, in points. */
-export const SCREEN = { width: 1080 / DENSITY, height: 2400 / DENSITY };
+export const SCREEN = (workerData as PhoneData).screen;
 
 /** What the system's bars cover of it. */
 export const BARS = { top: 24, bottom: 16 };

@@ -44,6 +44,8 @@ export type PhoneData = {
   language: string;
   /** How much larger than usual the owner has set all texts. */
   fontScale: number;
+  /** In points. */
+  screen: { width: number; height: number };
   /** The phone starts the app for work of its own, and shows nothing. */
   isHidden: boolean;
   /** What opens the app: a link, or a file of text that another app shares. */

@@ -73,7 +73,7 @@ export function SupportComposePage({ screen, messages }: { screen: SupportScreen
           maxLength={TEXT_LIMIT}
           label={t('Твои слова')}
           placeholder={t('Напишите так, как сказали бы лично…')}
-          style={[text, { height: s(140), lineHeight: s(27) }]}
+          style={[text, { height: s(140), minHeight: 0, lineHeight: s(27) }]}
         />
       </View>
       <View style={styles.row}>
