@@ -65,9 +65,13 @@ browserTest(
   'a file that the network cuts off is there soon after it is back, and its open menu saves it',
   async stage => {
     const [anna, boris] = await twoChats(stage);
-    let isSlow = true;
+    let cutOff = () => {};
+    const isCutOff = new Promise<void>(resolve => {
+      cutOff = resolve;
+    });
+    let requests = 0;
     await anna.route(/\/api\/files\/parts?\?/, async route => {
-      if (isSlow) await anna.waitForTimeout(1000);
+      if (++requests > 1) await isCutOff;
       await route.continue().catch(() => {});
     });
     await pick(boris, { name: 'Plan.pdf', mimeType: 'application/pdf', buffer: Buffer.alloc(12_000_000, 'plan') });
@@ -77,8 +81,8 @@ browserTest(
     await file.click({ button: 'right' });
     await anna.getByText('Файл ещё загружается.').waitFor();
     await anna.context().setOffline(true);
+    cutOff();
     await file.getByText('Повторить загрузку').waitFor();
-    isSlow = false;
     await anna.context().setOffline(false);
     const download = anna.waitForEvent('download');
     await anna.getByRole('button', { name: 'Сохранить' }).click();
