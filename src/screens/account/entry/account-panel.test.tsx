@@ -208,12 +208,21 @@ test('a confirmed call completes the form, and another language asks for consent
 
   // Whoever goes back from the recovery key corrects their name, and needs no other call.
   await press('Создать аккаунт');
+  const answer = engine.policy.getMockImplementation()!;
+  engine.policy.mockImplementation(() => new Promise(() => {}));
   await press('Назад');
   type('Ваше имя', 'Вера Ивановна');
   expect(screen.getByLabelText<HTMLInputElement>('Ваше имя').value).toBe('Вера Ивановна');
   screen.getByText('Номер телефона подтвержден');
   expect(screen.getByRole('button', { name: 'Создать аккаунт' }).getAttribute('aria-disabled')).not.toBe('true');
 
+  engine.createAccount.mockRejectedValue(new Error('Подтверждение устарело. Повторите проверку.'));
+  await press('Создать аккаунт');
+  fireEvent.click(screen.getByRole('checkbox'));
+  await press('Завершить регистрацию');
+  screen.getByRole('button', { name: 'Получить проверочный номер' });
+
+  engine.policy.mockImplementation(answer);
   engine.loadLegal.mockRejectedValue(new Error('Не удалось загрузить документы.'));
   await act(async () => applyLanguage('en'));
   await press('Email me a code');

@@ -203,7 +203,7 @@ function CallStep({ entry }: { entry: AccountEntry }) {
   return (
     <View style={styles.step}>
       <RegistrationCall
-        key={binding}
+        key={`${call.attempt} ${binding}`}
         login={texts.login}
         phone={texts.phone}
         email={texts.email}

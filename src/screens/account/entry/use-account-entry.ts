@@ -65,7 +65,9 @@ export function useAccountEntry(signedOut: boolean) {
 
   const { login, email, phone, password } = texts;
   const isRussian = language === 'ru';
-  const { policy, retry } = useRegistrationPolicy(mode === 'create', language, () => say(NO_CONDITIONS));
+  // Behind the recovery key the form stays open: asked for anew, it would forget that the phone was confirmed.
+  const isFormOpen = mode === 'create' || mode === 'recovery-key';
+  const { policy, retry } = useRegistrationPolicy(isFormOpen, language, () => say(NO_CONDITIONS));
   const retryPolicy = () => {
     say('');
     retry();

@@ -9,12 +9,15 @@ export function useCallVerification(binding: string) {
   const lock = useRef({ isLocked: false, isIssued: false });
   const [isLocked, setLocked] = useState(false);
   const [proof, setProof] = useState({ binding: '', token: '' });
+  const [attempt, setAttempt] = useState(0);
   const change = (isLocked: boolean, isIssued: boolean) => {
     lock.current = { isLocked, isIssued };
     setLocked(isLocked);
   };
   return {
     isLocked,
+    /** Another one after each `release`: then the person begins anew. */
+    attempt,
     isLockedNow: () => lock.current.isLocked,
     token: proof.binding === binding ? proof.token : '',
     onVerified: (token: string) => setProof({ binding, token }),
@@ -28,6 +31,7 @@ export function useCallVerification(binding: string) {
     release() {
       change(false, false);
       setProof({ binding: '', token: '' });
+      setAttempt(attempt => attempt + 1);
     },
   };
 }
