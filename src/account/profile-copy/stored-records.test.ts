@@ -13,7 +13,6 @@ const OF_EACH_DEVICE = [
   'roda.badge-installation.v1',
   'roda.android-notifications.enabled.v1',
   'roda.android-notifications.asked.v1',
-  'roda.backup-created.v1',
   'roda.native-closed-profile.v1',
   'roda.native-draft-archive.v1',
   'rivu.entry-protection.v1',

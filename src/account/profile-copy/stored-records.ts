@@ -52,11 +52,12 @@ export const DEVICE_RECORDS = [
   'roda.secure-group-creation.v3',
   'roda.group-secure-removal.v3',
   'roda.group-lifecycle.v3',
-  // Of what is under way here: live locations, notices, uploads, photos being taken, what other apps have shared, the end
-  // of the account.
+  // Of what is under way here: live locations, notices, uploads, photos being taken, what other apps have shared, the last
+  // backup, the end of the account.
   'rivu.shared-here.v1',
   'rivu.taking-photo.v1',
   'roda.badge-deliveries.v1',
+  'roda.backup-created.v1',
   'roda.group-video-stage.v1',
   'roda.shared-in.v1',
   'roda.delete-request.v1',

@@ -21,7 +21,17 @@ type BackupStep = 'choose' | 'create' | 'restore';
 /** How far the work is that is under way. Nobody can stop one that has begun to change the device. */
 export type BackupProgress = { readonly share: number; readonly cancel?: (() => void) | undefined };
 
+/** With the profile's key behind it. Earlier versions had one date for the whole device. */
 const CREATED_KEY = 'roda.backup-created.v1';
+
+async function createdKey(): Promise<string> {
+  return `${CREATED_KEY}:${(await nativeProfile.getIdentity()).publicKey}`;
+}
+
+async function lastCreated(): Promise<string | null> {
+  const dates = await keyValueStore.multiGet([await createdKey(), CREATED_KEY]);
+  return dates.find(([, date]) => date !== null)?.[1] ?? null;
+}
 
 /** What a backup card holds and does. Its files go with the step that has made them. */
 export function useProfileBackup(restoreOnly: boolean) {
@@ -47,12 +57,13 @@ export function useProfileBackup(restoreOnly: boolean) {
     if (picked) void files.remove(picked.uri).catch(() => {});
   });
   useEffect(() => {
-    keyValueStore.getItem(CREATED_KEY).then(setCreated, () => {});
+    // Whoever has no profile here yet isn't told of any, and needn't have keys.
+    if (!restoreOnly) lastCreated().then(setCreated, () => {});
     return () => {
       control.current.abort();
       discard();
     };
-  }, [discard]);
+  }, [discard, restoreOnly]);
 
   /** `finish` gets what came of the work, unless that was cancelled, which can be done until `committed` is reached. */
   const work = <Result>(
@@ -124,7 +135,8 @@ export function useProfileBackup(restoreOnly: boolean) {
         const options = { mimeType: 'application/octet-stream', UTI: 'public.data', dialogTitle: 'Rivu' };
         await shareSheet.shareFile(prepared.uri, options);
         const now = new Date().toISOString();
-        await keyValueStore.setItem(CREATED_KEY, now);
+        await keyValueStore.setItem(await createdKey(), now);
+        await keyValueStore.removeItem(CREATED_KEY);
         setCreated(now);
         setHandedOver(true);
       }, say);
