@@ -12,6 +12,7 @@ import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { goUnlessAsked } from '@/ui/kit/windows/ask-to-discard';
 import { QuestionWindow } from '@/ui/kit/windows/question-window';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { SecretField } from '../look/secret-field';
@@ -36,7 +37,9 @@ function SignInOffer({ reason, isAsking, onAsk }: SignInOfferProps) {
   const account = useAccountRecord(undefined, false);
   const login = account === 'unread' ? undefined : account?.login;
   useEffect(() => {
-    offerSignIn(login && reason ? { reason, accept: () => onAsk(true) } : undefined);
+    // With the sign-in all screens begin anew.
+    const accept = () => goUnlessAsked(() => onAsk(true));
+    offerSignIn(login && reason ? { reason, accept } : undefined);
     return () => offerSignIn(undefined);
   }, [login, reason, onAsk]);
   return isAsking && login && <PasswordWindow login={login} reason={reason} onClose={() => onAsk(false)} />;
