@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { t } from '@/core/i18n/language';
 import { showAlert } from '@/platform/alert-dialog';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import type { BackSlot } from '../section-props';
 
 type BackOptions = {
@@ -16,6 +17,7 @@ type BackOptions = {
 /** The way out of a page, for its own button and for the device's “back” alike. */
 export function useAdminBack(backRef: BackSlot, onBack: () => void, options: BackOptions = {}): () => void {
   const { dirty = false, busy = false, enabled = true } = options;
+  useBegunWork(dirty);
   const leave = useSteadyHandler(() => {
     if (busy) return;
     if (dirty) discardAdmin(onBack);

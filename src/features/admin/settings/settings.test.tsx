@@ -6,6 +6,7 @@ import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { QualityLimits } from '@/net/api/records/quality-access';
 import { openAlerts, pressAlertButton } from '@/platform/alert-dialog.memory';
+import { hasFragileWork } from '@/ui/kit/windows/begun-work';
 import { AdminBroadcast } from '../broadcast/broadcast';
 import type { BackSlot } from '../section-props';
 import { EmailSenderSettings } from './email-sender';
@@ -65,6 +66,8 @@ test('nobody leaves changes behind by a slip, and whoever loses the rights sees 
   };
   await show(MediaSettings, { getAdminMediaPolicy: async () => stored, updateAdminMediaPolicy: refuse });
   fireEvent.click(screen.getByRole('radio', { name: '480p' }));
+  // Nor does a pressed notice lead them away.
+  expect(hasFragileWork()).toBe(true);
   act(() => backRef.current!());
   expect([onBack.mock.calls.length, openAlerts.length]).toEqual([0, 1]);
   pressAlertButton('Отмена');
