@@ -111,8 +111,10 @@ test('what was written to somebody waits while another talk is open', async () =
   const late = mailbox.readThread();
   await mailbox.select(boris);
   await late;
-  expect(mailbox.current().text).toBe('');
+  expect([mailbox.current().text, mailbox.hasDrafts()]).toEqual(['', true]);
   expect(shown()).toEqual([4]);
   await mailbox.select(anna);
   expect(mailbox.current().text).toBe('For Anna');
+  await mailbox.send(false);
+  expect(mailbox.hasDrafts()).toBe(false);
 });

@@ -121,6 +121,9 @@ export class SupportMailbox implements WatchedRecord<SupportState> {
     this.update({ text, notice: '' });
   };
 
+  /** Whether anybody's answer is begun: all of them go with the mailbox. */
+  readonly hasDrafts = (): boolean => [...this.drafts.values()].some(text => text.trim() !== '');
+
   /** Sends the answer, and then opens whoever waits next, if that is wanted. */
   async send(opensNext: boolean): Promise<void> {
     const { selected, thread, text, sending } = this.current();

@@ -26,11 +26,11 @@ export function SupportPage({ client, onBack, onModeration, backRef }: SupportPa
   useLanguage();
   useThemePreference();
   const mailbox = useSupportMailbox(client);
-  const { isSending, isBusy, isLocked, isWritten } = usePart(mailbox, ({ sending, download, unconfirmed, text }) => ({
+  const { isSending, isBusy, isLocked, isWritten } = usePart(mailbox, ({ sending, download, unconfirmed }) => ({
     isSending: sending,
     isBusy: sending || download !== '',
     isLocked: unconfirmed !== undefined,
-    isWritten: text.trim() !== '',
+    isWritten: mailbox.hasDrafts(),
   }));
   // A large file takes long: whoever leaves doesn't want it any more.
   const leave = useAdminBack(backRef, onBack, { dirty: isWritten || isLocked, busy: isSending });
