@@ -87,6 +87,10 @@ browserTest('contacts see the cover, and no longer once it is gone', async ({ op
   await openSettings(anna);
   await choose(anna, 'Выбрать фото', await drawPhoto(anna));
   await anna.getByRole('button', { name: 'Использовать фото' }).click();
+  // It isn't stored yet.
+  await anna.getByRole('button', { name: 'Убрать' }).waitFor();
+  await anna.getByRole('tab', { name: 'Чаты', exact: true }).click();
+  await anna.getByRole('button', { name: 'Отмена' }).click();
   await anna.getByRole('button', { name: 'Сохранить', exact: true }).click();
   await anna.getByText('Обложка сохранена.').waitFor();
   const cover = boris.locator('img[alt="Обложка профиля"]');

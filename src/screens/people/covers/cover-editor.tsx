@@ -13,6 +13,7 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { SurfaceGradient } from '@/ui/theme/surface-gradient';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { PhotoPicker } from '../pictures/photo-picker';
@@ -39,7 +40,9 @@ function CoverEditor({ owner }: { owner: string | undefined }) {
   const isBusy = isSaving || isPicking;
   const isShown = useShown();
   const image = chosen ?? saved ?? '';
-  const canSave = !isBusy && owner !== undefined && saved !== undefined && image !== saved;
+  const isChanged = owner !== undefined && saved !== undefined && image !== saved;
+  const canSave = isChanged && !isBusy;
+  useBegunWork(isChanged);
 
   const choose = (next: string) => {
     setChosen(next);
