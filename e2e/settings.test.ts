@@ -68,6 +68,11 @@ browserTest(
     await openSettings(anna, 'Темы');
     for (const look of looks) await expect.poll(() => radio(anna, look).isChecked()).toBe(true);
     await anna.goBack();
+    // Whoever clicks twice has chosen nothing on the page that opens.
+    await button(anna, 'Язык приложения').dblclick();
+    await anna.waitForTimeout(400);
+    expect(await radio(anna, 'Русский').isChecked()).toBe(true);
+    await anna.goBack();
     await button(anna, 'Звук, звонки').click();
     await expect.poll(() => radio(anna, 'Звонкий колокольчик').isChecked()).toBe(true);
   },

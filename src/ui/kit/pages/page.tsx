@@ -11,6 +11,7 @@ import { useDragDismissal } from '../keyboard/drag-dismissal';
 import { RevealPart, scrollToPart } from '../keyboard/service-scroll-view';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
+import { ignoreClicksFromBefore } from '../windows/stray-clicks';
 import { g } from './page-styles';
 
 /** A scrolling page. `screen` names what it shows: a change leads back to the top, and some screens have a layout of their own. */
@@ -24,6 +25,7 @@ export function Page({ screen, children }: { screen: string; children?: ReactNod
   const isConnection = /^connect[-:]/.test(screen);
   const shown = useRef(screen);
   useLayoutEffect(() => {
+    ignoreClicksFromBefore();
     if (shown.current === screen) return;
     shown.current = screen;
     scroll.current?.scrollTo({ y: 0, animated: false });

@@ -2,7 +2,7 @@
 export function ignoreClickOfDrag(): void {}
 
 /**
- * Called when a window opens or closes: in a browser the finger that held something long, or the second half of a double
- * click, would press what has appeared in that place.
+ * Called when a window opens or closes, and when a page takes the place of another: in a browser the finger that held
+ * something long, or the second half of a double click, would press what has appeared in that place.
  */
 export function ignoreClicksFromBefore(): void {}
