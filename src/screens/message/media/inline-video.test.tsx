@@ -1,10 +1,13 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { claimVoicePlayback } from '@/basics/playback-claim';
 import { applyLanguage } from '@/core/i18n/language';
 import { syncMediaResources } from '@/core/storage/cache/media-resources';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { mediaV2FinalCard, mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-card';
+import { provideNativeModule } from '@/native/find-module.memory';
+import { files } from '@/platform/files';
+import { pictures } from '@/platform/pictures';
 import { videos } from '@/platform/video-player.memory';
 import { heldMedia } from '@/screens/media/resource/held-media.fixture';
 import { MessageBubble } from '../bubble/message-bubble';
@@ -61,4 +64,29 @@ test('a video that is whole just as somebody presses play is played from its fil
   await waitFor(() => expect(videos).toHaveLength(known + 2));
   act(() => videos[known + 1]!.tell({ isReady: true }));
   await screen.findByRole('button', { name: 'Приостановить видео' });
+});
+
+test('a video that is whole before its first still was drawn has no failure to tell', async () => {
+  const { source } = heldMedia();
+  source.mediaV2Resource = async ({ mediaV2 }) => ({ uri: `file:///${mediaV2!.state}.mp4`, bytes: 9 });
+  const preparePreview = vi.fn(async (video: string, _: boolean, target: string) => {
+    if (!video.includes('open')) return new Promise(() => {});
+    await files.write(target, new Uint8Array(9));
+    return { width: 20, height: 10 };
+  });
+  provideNativeModule('ZidaZiver', { preparePreview });
+  let vanish = () => {};
+  const gone = new Promise<never>((_, reject) => {
+    vanish = () => reject(new Error('No such file'));
+  });
+  const inspect = vi.spyOn(pictures, 'inspect').mockReturnValue(gone);
+  const { rerender } = render(<MessageBubble message={arriving} mediaSource={source} />);
+  await waitFor(() => expect(inspect).toHaveBeenCalled());
+  await act(async () => syncMediaResources(source, [{ source, messages: [whole] }]));
+  rerender(<MessageBubble message={whole} mediaSource={source} />);
+  await waitFor(() => expect(preparePreview).toHaveBeenCalledTimes(2));
+  await act(async () => vanish());
+  expect(screen.queryByRole('alert')).toBeNull();
+  inspect.mockRestore();
+  provideNativeModule('ZidaZiver', null);
 });

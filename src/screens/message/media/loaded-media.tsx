@@ -55,7 +55,8 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
   useMediaOpener(open);
   const tap = useToolMessage(message).press ?? open;
   const press = useInnerPress(tap);
-  const failure = error ?? (isBroken ? 'Предпросмотр недоступен. Фото можно сохранить.' : '');
+  // The still of a growing video may go before it is drawn: that of the whole one follows.
+  const failure = error ?? (drawn && isBroken ? 'Предпросмотр недоступен. Фото можно сохранить.' : '');
   if (message.attachment!.roundVideo && resource) {
     return <RoundMessage frame={frame} uri={resource.url} poster={picture} onOpen={open} />;
   }
