@@ -35,17 +35,20 @@ export function logDeletion(
   sql('INSERT INTO group_deletions VALUES (?, ?, ?, ?, ?, ?)').run(membership, seq, sender, id, scope, now());
 }
 
-/** Lets everybody in the group drop a message that some of them may have, and tells them. */
+/**
+ * Lets everybody in the group drop a message that some of them may have, and tells them. Who is invited learns of it by joining:
+ * the answers to it wait for them, too.
+ */
 export function logForAll(server: Server, message: number, ref: MessageRef): void {
   const holders = server
-    .sql<{ membership: number; person: string }>(
-      `SELECT membership, person FROM group_rows JOIN group_members USING (membership)
-       WHERE message = ? AND group_members.state = 'active'`,
+    .sql<{ membership: number; person: string; joinedAt: number }>(
+      `SELECT membership, person, joined_at AS joinedAt FROM group_rows JOIN group_members USING (membership)
+       WHERE message = ? AND group_members.state IN ('active', 'invited')`,
     )
     .all(message);
   for (const { membership } of holders) logDeletion(server, membership, ref, 'all');
   server.events.changed(
-    holders.map(({ person }) => person),
+    holders.filter(({ joinedAt }) => joinedAt).map(({ person }) => person),
     'groups',
   );
 }

@@ -35,6 +35,26 @@ test('three people write in a group, one with a slow clock, and each sees what w
   });
 });
 
+test('what was deleted for all before somebody could read it is quoted to them no longer', async () => {
+  const { phones } = await startFriends();
+  const [anna, boris, vera] = phones;
+  const id = await groupOfPhones([anna, boris]);
+  await anna.groups.add(id, [personOf(vera)]);
+  const chat = await anna.chat(id);
+  await chat.sendText('secret');
+  await vi.waitFor(async () => expect(await textsOf(boris, id)).toBe('secret'));
+  const secret = chat.messages[0]!;
+  const replyTo = { id: secret.id, author: secret.author, text: secret.text };
+  await boris.refresh();
+  await (await boris.chat(id)).sendText('really?', undefined, { replyTo });
+  await chat.deleteMessages([secret], 'all');
+
+  await vera.decide(id);
+  await vera.refresh();
+  await vi.waitFor(async () => expect(await textsOf(vera, id)).toBe('really?'));
+  await vi.waitFor(async () => expect((await vera.chat(id)).messages[0]!.replyTo).toMatchObject({ deleted: true }));
+});
+
 test('a server that dies in the middle of a change of members leaves one group that all agree on', async () => {
   const { server, phones } = await startFriends();
   const [anna, boris, vera] = phones;

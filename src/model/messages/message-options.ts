@@ -138,12 +138,16 @@ function parseReply(value: unknown, members: readonly string[] | undefined): Rep
     !value.text.trim() ||
     (value.story !== undefined && value.story !== true) ||
     (value.mediaKind !== undefined && value.mediaKind !== 'image' && value.mediaKind !== 'video') ||
-    (value.thumbnail !== undefined && value.mediaKind === undefined)
+    (value.thumbnail !== undefined && value.mediaKind === undefined) ||
+    (value.wireId !== undefined && !isHex(value.wireId, 32)) ||
+    (value.deleted !== undefined && value.deleted !== true)
   ) {
     throw new Error('Неверная цитата сообщения.');
   }
   const reply: ReplyReference = { id: value.id, author: value.author, text: value.text };
   if (value.story) reply.story = true;
+  if (value.wireId !== undefined) reply.wireId = value.wireId;
+  if (value.deleted) reply.deleted = true;
   if (value.thumbnail !== undefined) {
     reply.thumbnail = parseProgressiveAttachment({ v: 1, preview: value.thumbnail }).preview;
     reply.mediaKind = value.mediaKind as ReplyReference['mediaKind'];

@@ -39,6 +39,10 @@ export type ReplyReference = {
   /** A small JPEG data URL, always with `mediaKind`. */
   thumbnail?: string;
   mediaKind?: 'image' | 'video';
+  /** The server's name of a message in a group. Whoever never got it is told of its deletion by that alone. */
+  wireId?: string;
+  /** Deleted before it came to this device. */
+  deleted?: true;
 };
 
 /** A record of older versions, read and kept, never made. */

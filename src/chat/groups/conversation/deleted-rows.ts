@@ -17,7 +17,8 @@ function byName<Entry extends GroupWireReference>(list: readonly Entry[] = none)
 
 /**
  * Makes tombstones of messages that the record calls deleted or hidden elsewhere, whoever brought them in again, and drops
- * what waits to be sent about them. In `before` nothing was left to do.
+ * what waits to be sent about them. Answers no longer quote what was deleted before it came here. In `before` nothing was
+ * left to do.
  */
 export function fenceDeleted(
   record: GroupHistoryRecord,
@@ -31,6 +32,11 @@ export function fenceDeleted(
   const hidden = byName(history?.hiddenIds);
   const markers = byName(deletions);
 
+  const fenceQuote = (message: GroupMessage): GroupMessage => {
+    const { replyTo } = message;
+    if (!replyTo?.wireId || replyTo.deleted || !markers.has(`${replyTo.author}:${replyTo.wireId}`)) return message;
+    return { ...message, replyTo: { ...replyTo, deleted: true } };
+  };
   const fence = (message: GroupMessage): GroupMessage => {
     if (cleared.has(groupMessageKey(message))) return message.deleted ? message : deleteGroupMessage(message);
     const { remote, author, deleted } = message;
@@ -44,7 +50,7 @@ export function fenceDeleted(
 
   const replaced = new Map<GroupMessage, GroupMessage>();
   for (const message of suspects) {
-    const fenced = fence(message);
+    const fenced = fenceQuote(fence(message));
     if (fenced !== message) replaced.set(message, fenced);
   }
   const next = replaced.size

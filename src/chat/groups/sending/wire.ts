@@ -5,11 +5,12 @@ import { partCount } from '@/core/formats/attachment-limits';
 import { groupMessageOptions } from '@/model/messages/groups/group-messages';
 import { invitedTo, type Stay } from '@/model/messages/groups/group-record';
 import { createGroupWire, type GroupWireKind } from '@/model/messages/groups/group-wire';
-import type { GroupMessage } from '@/model/messages/message-records';
+import type { GroupMessage, MessageOptions } from '@/model/messages/message-records';
 import type { LegacyWriteContext } from '@/net/api/fence/legacy-write-context';
 import { assertLegacyStaging, assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { GroupRevisedError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
+import { wireIdOf } from '../deletion/status-and-readers';
 import { electWire, outboxKey, replaceWire } from './outbox-record';
 import type {
   GroupControlKind,
@@ -85,7 +86,8 @@ export const wireOperations = {
     const { id, time, text, attachment, voice, recipientEpochs } = message;
     await this.assertLegacyWritable(this.stagesArchiveText(message));
     this.assertSending(signal);
-    const options = groupMessageOptions(message);
+    const options = await withQuotedWire(this, groupMessageOptions(message));
+    this.assertSending(signal);
     const key = outboxKey(this, id);
     const stored = (await this.readBlob(key, signal)) as GroupOutboxRecord | undefined;
     this.assertSending(signal);
@@ -114,6 +116,14 @@ export const wireOperations = {
     return elected;
   },
 };
+
+/** Somebody may get the answer, and of what it answers only the deletion. */
+async function withQuotedWire(chat: GroupConversation, options: MessageOptions): Promise<MessageOptions> {
+  const { replyTo } = options;
+  const quoted = replyTo && chat.messageOf(replyTo);
+  const wireId = quoted && (await wireIdOf(chat, quoted));
+  return wireId === undefined ? options : { ...options, replyTo: { ...replyTo!, wireId } };
+}
 
 async function voiceContent(chat: GroupConversation, message: GroupMessage, signal?: AbortSignal) {
   const recording = await chat.voiceData(message, signal);

@@ -26,7 +26,9 @@ test('neither words nor picture of a deleted message stay in the answers to it',
   const id = '1'.repeat(32);
   const reply: ReplyReference = { id, author: anna, text: 'secret', thumbnail: 'data:,', mediaKind: 'image' };
   const message: ChatMessage = { id, from: 'me', text: '', time: 1, status: 'sent', deleted: true };
-  expect(shownQuote(reply, [message])).toEqual({ id, author: anna, text: 'This message was deleted.' });
+  const shown = { id, author: anna, text: 'This message was deleted.' };
+  expect(shownQuote(reply, [message])).toEqual(shown);
+  expect(shownQuote({ ...reply, deleted: true }, [])).toEqual(shown);
 });
 
 test('a quote of a challenge says its title, whatever the reply lets it say', () => {

@@ -50,7 +50,8 @@ export function photoQuestion({ replyTo, text }: AnyMessage): { topic?: string; 
  */
 export function useTrueQuote(reply: ReplyReference, answer?: AnyMessage): ReplyReference {
   const quoted = usePart(useContext(QuotedChatContext), ({ messageOf }) => messageOf(reply));
-  if (quoted?.deleted) return { id: reply.id, author: reply.author, text: t('Сообщение удалено.') };
+  if (quoted ? quoted.deleted : reply.deleted)
+    return { id: reply.id, author: reply.author, text: t('Сообщение удалено.') };
   // Where it is on the photo is written for the app.
   const isPlace = !!(parsePhotoPointQuote(reply.text) ?? parsePhotoPointAction(reply.text));
   const topic = answer && photoQuestion(answer)?.topic;
