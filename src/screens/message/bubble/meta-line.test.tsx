@@ -6,6 +6,7 @@ import { MessageState } from './meta-line';
 
 test.each([
   ['Получено сервером, не доставлено', {}],
+  ['Доставлено, не прочитано', { deliveredTo: ['boris'] }],
   ['Прочитано', { readAt: 5 }],
 ])('a message from before anybody joined: %s', (label, more) => {
   applyLanguage('ru');

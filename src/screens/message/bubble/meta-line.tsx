@@ -78,7 +78,8 @@ export function MessageState({
   }
   const { status, readAt } = album ? albumMessageStatus(album) : message;
   // Nobody else was in the group yet: it counts as done with, and has reached nobody until somebody says so.
-  const isForNobody = 'recipients' in message && message.recipients?.length === 0 && readAt === undefined;
+  const isForNobody =
+    'recipients' in message && message.recipients?.length === 0 && !message.deliveredTo?.length && readAt === undefined;
   return (
     <MessageReceipt
       status={isForNobody && status === 'delivered' ? 'sent' : (status as AnyMessage['status'])}
