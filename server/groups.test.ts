@@ -457,17 +457,22 @@ it('a text stays for whoever is away for over a month or joins only then, and no
   await swept.close();
 });
 
-it('a text for which somebody still waits outlives weeks in which the server was off', async () => {
+it('a text for which somebody still waits outlives weeks in which the server was off, and so do receipts and reactions', async () => {
   let time = Date.now();
   const kept = keptServer({ now: () => time });
   const first = await kept.start();
   const [nina, oleg] = await Promise.all([registeredPerson('nina', first), registeredPerson('oleg', first)]);
   await connect(nina, oleg);
-  await sendToGroup(nina, await newGroup(nina, [oleg]), 'Hello');
+  const groupId = await newGroup(nina, [oleg]);
+  await sendToGroup(nina, groupId, 'Hello');
+  for (const kind of ['receipt', 'reaction'] as const) {
+    const said = await sealForGroup(nina, groupId, kind, { kind, data: { targetAuthor: oleg.key } });
+    await nina.post('/api/groups/history/send', said);
+  }
   await kept.end(() => {});
   time += 40 * 86_400_000;
   await kept.start(nina, oleg);
-  expect(await textsIn(oleg, await inboxOf(oleg))).toEqual(['Hello']);
+  expect(await textsIn(oleg, await inboxOf(oleg))).toEqual(['Hello', 'receipt', 'reaction']);
 });
 
 it('members see each other and the pictures of the group, and nobody else does', async () => {

@@ -20,7 +20,7 @@ import {
   type GroupPost,
   groupMessageTables,
   isRepeated,
-  keepWaitingTexts,
+  keepWaiting,
   postToGroup,
   REJECTED,
   readGroupInbox,
@@ -57,7 +57,7 @@ export const groupHistory: Area = {
   open(server) {
     const { sql } = server;
     // Before anything is cleared away: the server may have been off for weeks.
-    keepWaitingTexts(server);
+    keepWaiting(server);
     let nextLook = server.now() + LOOK_MS;
 
     return {
@@ -146,7 +146,7 @@ export const groupHistory: Area = {
       },
       upkeep() {
         if (server.now() < nextLook) return;
-        keepWaitingTexts(server);
+        keepWaiting(server);
         nextLook = server.now() + LOOK_MS;
       },
     };

@@ -151,12 +151,13 @@ const LONGEST_WAIT_MS = 365 * 86_400_000;
 
 /**
  * A text stays as long as a member still waits for it, or it waits for somebody who is invited, for a year at most: plans that
- * went on without them begin with one. Files take too much room for that.
+ * went on without them begin with one. So do receipts and reactions: nobody says them twice. Files take too much room for that.
  */
-export function keepWaitingTexts({ sql, now }: Server): void {
+export function keepWaiting({ sql, now }: Server): void {
   sql(
     `UPDATE group_messages SET expires = MAX(expires, @now) + ${SOON_MS}
-     WHERE expires <= @now + ${SOON_MS} AND created_at > @now - ${LONGEST_WAIT_MS} AND kind = 'text'
+     WHERE expires <= @now + ${SOON_MS} AND created_at > @now - ${LONGEST_WAIT_MS}
+       AND kind IN ('text', 'receipt', 'reaction')
        AND EXISTS (SELECT 1 FROM group_rows JOIN group_members USING (membership)
          WHERE message = group_messages.message AND group_rows.state = ${WAITING} AND seq > cutoff
            AND group_members.state IN ('active', 'invited'))`,
