@@ -171,7 +171,7 @@ function isUnfinished(server: Server, groupId: string, { sender, id }: SentMessa
 /** Nobody has the message any more. */
 function takeBack(server: Server, groupId: string, { message, sender, id }: SentMessage): void {
   const { sql } = server;
-  logForAll(server, message, { sender, id });
+  logForAll(server, groupId, { sender, id });
   sql('DELETE FROM group_rows WHERE message = ?').run(message);
   sql('UPDATE group_messages SET nonce = NULL, ciphertext = NULL, size = 0 WHERE message = ?').run(message);
   sql('DELETE FROM group_files WHERE group_id = ? AND sender = ? AND id = ?').run(groupId, sender, id);

@@ -1,5 +1,5 @@
 import type { Server } from '../ground/server';
-import type { Member } from './groups';
+import { listInvited, listMembers, type Member } from './groups';
 
 /*
  * What each member must drop from their history. It stays as long as the membership: a device that was away for months still
@@ -36,19 +36,15 @@ export function logDeletion(
 }
 
 /**
- * Lets everybody in the group drop a message that some of them may have, and tells them. Who is invited learns of it by joining:
- * the answers to it wait for them, too.
+ * Lets everybody in the group drop a message, and tells them. Also whoever never had it, or is only invited: it may stand in answers
+ * that they get.
  */
-export function logForAll(server: Server, message: number, ref: MessageRef): void {
-  const holders = server
-    .sql<{ membership: number; person: string; joinedAt: number }>(
-      `SELECT membership, person, joined_at AS joinedAt FROM group_rows JOIN group_members USING (membership)
-       WHERE message = ? AND group_members.state IN ('active', 'invited')`,
-    )
-    .all(message);
-  for (const { membership } of holders) logDeletion(server, membership, ref, 'all');
+export function logForAll(server: Server, groupId: string, ref: MessageRef): void {
+  const members = listMembers(server, groupId);
+  const readers = [...members, ...listInvited(server, groupId)];
+  for (const { membership } of readers) logDeletion(server, membership, ref, 'all');
   server.events.changed(
-    holders.filter(({ joinedAt }) => joinedAt).map(({ person }) => person),
+    members.map(({ person }) => person),
     'groups',
   );
 }
@@ -56,13 +52,13 @@ export function logForAll(server: Server, message: number, ref: MessageRef): voi
 /** Clears away what somebody has written in groups whose account is deleted. The others are told as of any deletion. */
 export function eraseNext(server: Server, author: string): boolean {
   const next = server
-    .sql<MessageRef & { message: number; kind: string }>(
-      `SELECT message, sender, id, kind FROM group_members CROSS JOIN group_messages ON author = membership
-       WHERE person = ? LIMIT 1`,
+    .sql<MessageRef & { message: number; groupId: string; kind: string }>(
+      `SELECT message, group_messages.group_id AS groupId, sender, id, kind
+       FROM group_members CROSS JOIN group_messages ON author = membership WHERE person = ? LIMIT 1`,
     )
     .get(author);
   if (!next) return false;
-  if (['text', 'voice', 'attachment'].includes(next.kind)) logForAll(server, next.message, next);
+  if (['text', 'voice', 'attachment'].includes(next.kind)) logForAll(server, next.groupId, next);
   server.sql('DELETE FROM group_messages WHERE message = ?').run(next.message);
   return true;
 }

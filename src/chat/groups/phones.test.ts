@@ -35,14 +35,14 @@ test('three people write in a group, one with a slow clock, and each sees what w
   });
 });
 
-test('what was deleted for all before somebody could read it is quoted to them no longer', async () => {
+test('what was deleted for all is no longer quoted to whoever only gets the answers to it', async () => {
   const { phones } = await startFriends();
   const [anna, boris, vera] = phones;
   const id = await groupOfPhones([anna, boris]);
-  await anna.groups.add(id, [personOf(vera)]);
   const chat = await anna.chat(id);
   await chat.sendText('secret');
   await vi.waitFor(async () => expect(await textsOf(boris, id)).toBe('secret'));
+  await anna.groups.add(id, [personOf(vera)]);
   const secret = chat.messages[0]!;
   const replyTo = { id: secret.id, author: secret.author, text: secret.text };
   await boris.refresh();
