@@ -4,6 +4,9 @@ import type { View } from 'react-native';
 /** Takes the keyboard's focus into a window that was just shown, unless it is there already. Android does that by itself. */
 export function focusInto(_part: View | null): void {}
 
+/** Gives the focus back to where it was when a part came, unless something else has it once the part has left. */
+export function useFocusReturn(_isThere: boolean): void {}
+
 /**
  * For what opens above other content of the same window: the focus goes in, and back to where it was when the part
  * leaves. The first part of a new window passes false: there the window does both.

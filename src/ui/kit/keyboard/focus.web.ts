@@ -1,4 +1,13 @@
-import { type FocusEvent, type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useInsertionEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { UIManager, type View } from 'react-native';
 
 const FOCUSABLE = 'a[href], button, input, select, textarea, [tabindex]:not([tabindex="-1"])';
@@ -13,22 +22,29 @@ export function focusInto(part: View | null): void {
   if (element && !element.contains(document.activeElement)) controls(element)[0]?.focus();
 }
 
-export function useFocusInside(part: RefObject<View | null>, isWanted = true): void {
+export function useFocusReturn(isThere: boolean): void {
   const before = useRef<Element | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only the moment of opening counts
-  useLayoutEffect(() => {
-    if (!isWanted) return;
-    before.current = document.activeElement;
-    focusInto(part.current);
-  }, []);
+  // A field that takes the focus by itself has it in every later effect.
+  useInsertionEffect(() => {
+    if (isThere) before.current = document.activeElement;
+  }, [isThere]);
   // Not earlier: what lies below may be hidden until the part has left.
-  useEffect(
-    () => () => {
+  useEffect(() => {
+    if (!isThere) return;
+    return () => {
       const isLost = document.activeElement === document.body || document.activeElement === null;
       if (isLost && before.current instanceof HTMLElement) before.current.focus(IN_PLACE);
-    },
-    [],
-  );
+    };
+  }, [isThere]);
+}
+
+export function useFocusInside(part: RefObject<View | null>, isWanted = true): void {
+  // Only the moment of opening counts.
+  const [isThere] = useState(isWanted);
+  useFocusReturn(isThere);
+  useLayoutEffect(() => {
+    if (isThere) focusInto(part.current);
+  }, [isThere, part]);
 }
 
 function focusInPlace(element: HTMLElement): void {

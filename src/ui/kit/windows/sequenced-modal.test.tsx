@@ -1,6 +1,6 @@
 import { act, cleanup, render } from '@testing-library/react';
 import type { ReactNode } from 'react';
-import { Text } from 'react-native';
+import { Text, TextInput } from 'react-native';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { appState } from '@/platform/app-state.memory';
 import { coverChatWithMedia, mediaViewerCount, useAppVisible, useMediaViewerVisible } from './chat-cover';
@@ -114,6 +114,25 @@ test('the window opened last lies above the others, wherever it was written, and
 function CallHost({ active, children }: { active: boolean; children: ReactNode }) {
   return [active ? 'Call' : 'Waiting call', children];
 }
+
+test('a window whose field takes the focus by itself gives it back, too', () => {
+  const at = (isOpen: boolean) => (
+    <>
+      <TextInput testID="opener" />
+      {isOpen && (
+        <SequencedModal>
+          <TextInput testID="field" autoFocus />
+        </SequencedModal>
+      )}
+    </>
+  );
+  const { getByTestId, rerender } = render(at(false));
+  getByTestId('opener').focus();
+  rerender(at(true));
+  expect(document.activeElement).toBe(getByTestId('field'));
+  rerender(at(false));
+  expect(document.activeElement).toBe(getByTestId('opener'));
+});
 
 test('a running call is drawn in every window but its own, and is closed before the window', () => {
   let isInsideCall = false;

@@ -10,7 +10,7 @@ import {
 import { Modal, StatusBar } from 'react-native';
 import { InsetsProvider, initialInsets } from '@/platform/window-frame';
 import { useReducedMotion } from '../../theme/reduced-motion';
-import { returnFocusInPlace } from '../keyboard/focus';
+import { returnFocusInPlace, useFocusReturn } from '../keyboard/focus';
 import { useBackKey } from './back-key';
 import { coverChatWithMedia } from './chat-cover';
 import { covered } from './covered';
@@ -101,6 +101,7 @@ export function SequencedModal({
     ignoreClicksFromBefore();
     return ignoreClicksFromBefore;
   }, [isOpen]);
+  useFocusReturn(isOpen);
   useLayoutEffect(() => (isShown ? coverChatWithMedia() : undefined), [isShown]);
 
   return (
