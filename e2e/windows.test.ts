@@ -56,6 +56,17 @@ browserTest('the focus goes into each window and back, and Escape closes the las
   expect(await page.evaluate(() => document.body.hasAttribute('tabindex'))).toBe(false);
 });
 
+browserTest('who presses with the keyboard can press again as soon as the work is done', async ({ open }) => {
+  const page = await open('Anna', { account: true, contacts: ['Boris'] });
+  await openChat(page, 'Boris');
+  await press(page, 'Профиль контакта');
+  await button(page, 'Выключить звук контакта').focus();
+  for (const next of ['Включить звук контакта', 'Выключить звук контакта']) {
+    await page.keyboard.press('Enter');
+    await page.waitForFunction(name => document.activeElement?.ariaLabel === name, next);
+  }
+});
+
 browserTest(
   'a double press opens or closes a sheet, and presses nothing that appears in its place',
   async ({ open }) => {

@@ -23,9 +23,10 @@ export function ContactActions({ tiles }: { tiles: readonly ContactTile[] }) {
   useThemePreference();
   return (
     <View style={styles.row}>
-      {tiles.map(({ icon, title, label, disabled = false, selected = false, onPress }) => (
+      {tiles.map(({ icon, title, label, disabled = false, selected = false, onPress }, place) => (
         <Pressable
-          key={icon}
+          // biome-ignore lint/suspicious/noArrayIndexKey: its icon changes with what it has done
+          key={place}
           accessibilityRole="button"
           accessibilityLabel={label}
           accessibilityState={{ selected }}

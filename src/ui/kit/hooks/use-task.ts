@@ -1,5 +1,6 @@
 import { useCallback, useRef, useState } from 'react';
 import { failureText } from '@/core/i18n/failure-text';
+import { useFocusAfterWork } from '../keyboard/focus';
 
 /** A text for the user, still to be translated. The same text said again is another notice, and is shown anew. */
 export type Notice = { readonly text: string; readonly id: number };
@@ -25,6 +26,7 @@ export type RunTask = (
  */
 export function useTask(): { isBusy: boolean; run: RunTask } {
   const [isBusy, setBusy] = useState(false);
+  useFocusAfterWork(isBusy);
   // Two presses can come before the screen is drawn again.
   const isRunning = useRef(false);
   const run: RunTask = useCallback(async (task, say, otherwise) => {

@@ -7,6 +7,9 @@ export function focusInto(_part: View | null): void {}
 /** Gives the focus back to where it was when a part came, unless something else has it once the part has left. */
 export function useFocusReturn(_isThere: boolean): void {}
 
+/** A browser takes the focus from a button that can't be pressed while its work lasts: afterwards it is there again. */
+export function useFocusAfterWork(_isBusy: boolean): void {}
+
 /**
  * For what opens above other content of the same window: the focus goes in, and back to where it was when the part
  * leaves. The first part of a new window passes false: there the window does both.

@@ -22,6 +22,8 @@ export function focusInto(part: View | null): void {
   if (element && !element.contains(document.activeElement)) controls(element)[0]?.focus();
 }
 
+const isLost = () => document.activeElement === document.body || document.activeElement === null;
+
 export function useFocusReturn(isThere: boolean): void {
   const before = useRef<Element | null>(null);
   // A field that takes the focus by itself has it in every later effect.
@@ -32,10 +34,20 @@ export function useFocusReturn(isThere: boolean): void {
   useEffect(() => {
     if (!isThere) return;
     return () => {
-      const isLost = document.activeElement === document.body || document.activeElement === null;
-      if (isLost && before.current instanceof HTMLElement) before.current.focus(IN_PLACE);
+      if (isLost() && before.current instanceof HTMLElement) before.current.focus(IN_PLACE);
     };
   }, [isThere]);
+}
+
+export function useFocusAfterWork(isBusy: boolean): void {
+  const pressed = useRef<HTMLElement | null>(null);
+  // Once it is drawn as disabled, nobody knows any more what had the focus. After a press with a finger nobody misses it.
+  if (isBusy) pressed.current ??= document.querySelector<HTMLElement>(':is(button, [type=checkbox]):focus-visible');
+  useLayoutEffect(() => {
+    if (isBusy) return;
+    if (isLost()) pressed.current?.focus(IN_PLACE);
+    pressed.current = null;
+  }, [isBusy]);
 }
 
 export function useFocusInside(part: RefObject<View | null>, isWanted = true): void {
