@@ -32,6 +32,7 @@ test('what was picked is copied, and counted until it is given up', async () => 
 
 test.each<[what: string, choice: GalleryChoice, names: [string, number][], text: string]>([
   ['too large', { sources: true }, [['b.jpg', 20 * MB + 1]], 'Максимальный размер одного файла — 20 МБ.'],
+  ['an empty video', { sources: true }, [['b.mp4', 0]], 'Не удалось прочитать выбранное видео.'],
   ['a large video for now', {}, [['b.mp4', 21 * MB]], 'Максимальный размер одного файла — 20 МБ.'],
   [
     'too much together',

@@ -123,7 +123,7 @@ async function retainVideo(
       });
   };
   const check = ({ uri, size, owned, needsCopy }: RetainedVideo) => {
-    if (needsCopy || (requireLocal && !(owned && uri.startsWith('file://')))) {
+    if (!size || needsCopy || (requireLocal && !(owned && uri.startsWith('file://')))) {
       throw new Error('Не удалось прочитать выбранное видео.');
     }
     if (!isIntegerWithin(size, 1, allowance.bytes)) throw new Error(allowance.tooLarge);
