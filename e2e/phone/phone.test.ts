@@ -11,7 +11,8 @@ phoneTest('two people write to each other, and all is there after the app was ki
   await openChat(boris, 'Anna');
   for (const part of [1, 2, 3]) await write(boris, `${'A long story\n'.repeat(12)}Part ${part}`);
   await anna.sees(/Part 3$/);
-  const message = { role: 'button', name: 'Действия с сообщением' };
+  // A screen reader says what is written in it.
+  const message = { role: 'button', name: /Part 3/ };
   await anna.until('the menu of a message', async () => {
     // A list that still moves to its end takes the finger away.
     await anna.do('press', message, 700);

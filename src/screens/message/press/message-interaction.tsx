@@ -71,8 +71,7 @@ export function MessageInteraction({
     >
       <MessageMediaActionContext.Provider value={actions}>
         <PlainPress
-          {...rowButton(open)}
-          accessibilityLabel={t(selecting ? 'Выбрать сообщение' : 'Действия с сообщением')}
+          {...rowButton(open, t(selecting ? 'Выбрать сообщение' : 'Действия с сообщением'))}
           accessibilityState={{ selected }}
           accessibilityActions={[{ name: 'longpress', label: t('Действия с сообщением') }]}
           onAccessibilityAction={open}

@@ -2,9 +2,10 @@ import type { KeyboardEvent, MouseEvent } from 'react';
 import type { PlainPressProps } from '@/ui/kit/light/plain-press';
 
 /** A browser allows no button inside a button, and opens a menu of its own where a finger or the right key holds on. */
-export function rowButton(open: () => void): PlainPressProps {
+export function rowButton(open: () => void, label: string): PlainPressProps {
   return {
     role: 'group',
+    accessibilityLabel: label,
     onContextMenu(event: MouseEvent) {
       event.preventDefault();
       // A finger's long press has opened the menu already.
