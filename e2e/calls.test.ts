@@ -70,7 +70,8 @@ browserTest('a call that nobody heard is counted once', async ({ open }) => {
   const boris = await open('Boris', { account: true });
   await boris.getByRole('tab', { name: 'Звонки. Пропущенных звонков: 1' }).waitFor();
   await openCalls(boris);
-  await shows(boris, 'Пропущенный звонок');
+  // A screen reader says so as well.
+  await boris.getByRole('button', { name: /^Открыть диалог: Anna\. Пропущенный звонок\. \d/ }).waitFor();
   expect(await boris.getByRole('button', { name: 'Позвонить из журнала: Anna' }).count()).toBe(1);
 });
 

@@ -168,7 +168,7 @@ test('who is a contact can be opened and called back, unless they are blocked or
   await openCalls();
   const canCall = (name: string) => !button(`Позвонить из журнала: ${name}`).disabled;
   const canOpen = (name: string) =>
-    !screen.getAllByRole<HTMLButtonElement>('button', { name: `Открыть диалог: ${name}` }).at(-1)!.disabled;
+    !screen.getAllByRole<HTMLButtonElement>('button', { name: RegExp(`^Открыть диалог: ${name}`) }).at(-1)!.disabled;
   expect(['Anna', 'Boris', 'Clara'].map(name => [canOpen(name), canCall(name)])).toEqual([
     [true, true],
     [true, false],

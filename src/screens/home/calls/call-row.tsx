@@ -43,6 +43,8 @@ export const CallRow = memo(function CallRow(props: CallRowProps) {
   const { name, incoming, video } = call;
   const { label, minutes } = callHistorySummary(call.reason, call.duration);
   const length = minutes && `${minutes}${t(' мин.').replace(' ', '\u00a0')}`;
+  const outcome = length ? `${t(label)} · ${length}` : t(label);
+  const time = dateAndTime(call.time);
   const isMissed = isMissedCall(call);
   const missedExample = useTutorialTarget('missed', props.isMissedExample);
   const isCallable = !!contact && isReachable && !isDisabled;
@@ -73,7 +75,7 @@ export const CallRow = memo(function CallRow(props: CallRowProps) {
         <Pressable
           ref={missedExample}
           accessibilityRole="button"
-          accessibilityLabel={t('Открыть диалог: ') + name}
+          accessibilityLabel={`${t('Открыть диалог: ')}${name}. ${outcome}. ${time}`}
           disabled={!contact || isDisabled}
           onPress={open}
           style={styles.words}
@@ -81,10 +83,8 @@ export const CallRow = memo(function CallRow(props: CallRowProps) {
           <SectionText numberOfLines={1} style={looks.name}>
             {name}
           </SectionText>
-          <SectionText style={[looks.detail, isMissed && { color: colors.red }]}>
-            {length ? `${t(label)} · ${length}` : t(label)}
-          </SectionText>
-          <SectionText style={looks.detail}>{dateAndTime(call.time)}</SectionText>
+          <SectionText style={[looks.detail, isMissed && { color: colors.red }]}>{outcome}</SectionText>
+          <SectionText style={looks.detail}>{time}</SectionText>
         </Pressable>
         <IconButton
           icon={video ? 'video' : 'phone'}

@@ -45,7 +45,7 @@ export function ReplyQuote({ reply, name, color = colors.blue, isOnPicture, onPr
   return (
     <PlainPress
       accessibilityRole="button"
-      accessibilityLabel={t('Перейти к исходному сообщению')}
+      accessibilityLabel={`${name}: ${reply.text}. ${t('Перейти к исходному сообщению')}`}
       disabled={!onPress}
       onPressIn={message?.beginPress}
       onLongPress={message?.selecting ? undefined : message?.open}
