@@ -85,6 +85,7 @@ test('shows the groups that can be opened, with what was said there last', async
   const say = (number: number, more: object) => act(() => chat.commit([messageOf(number, boris, 2, more)]));
   await say(1, { text: 'Hello' });
   expect(rows()).toEqual([expect.stringMatching(/1.*Hello/)]);
+  screen.getByRole('button', { description: 'Непрочитанных сообщений: 1' });
   const video = {
     kind: 'video',
     name: 'video-message-1.mp4',

@@ -10,6 +10,7 @@ import { type Group, groupTitle } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { clockTime } from '@/screens/message/bubble/meta-line';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
+import { hintProps } from '@/ui/kit/controls/hint-props';
 import { Icon } from '@/ui/kit/icons/icon';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { CountBadge } from '@/ui/kit/text/count-badge';
@@ -44,6 +45,7 @@ export const GroupRow = memo(function GroupRow({ group, onOpen, isExample }: Gro
       ref={target}
       accessibilityRole="button"
       accessibilityLabel={t('Открыть общий чат: {0}', [title])}
+      {...hintProps(unread ? t('Непрочитанных сообщений: ') + unread : undefined)}
       onPress={() => onOpen(id)}
       style={({ pressed }) => [styles.row, pressed && styles.pressed]}
     >
