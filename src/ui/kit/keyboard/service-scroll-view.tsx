@@ -42,15 +42,15 @@ export function serviceKeyboardOffset(
 /** Scrolls the view around to a part of it. */
 export const RevealPart = createContext<(part: View) => void>(() => {});
 
-/** `offset` is how far `scroll` has been scrolled. */
-export function scrollToPart(scroll: ScrollView | null, offset: number, part: View): void {
-  scroll?.getNativeScrollRef()?.measureInWindow((_x, top, _width, shown) =>
-    part.measureInWindow((_left, y, _wide, height) => {
-      const next = serviceKeyboardOffset({ top: y - top + offset, height }, offset, shown);
-      // A window that closes meanwhile gives back the focus, which would end a glide half way.
-      if (next !== undefined) scroll.scrollTo({ y: next, animated: false });
-    }),
-  );
+/** How far `scroll` stands is measured, too: its events tell of that only later, and a page that grew short has moved by itself. */
+export async function scrollToPart(scroll: ScrollView | null, part: View): Promise<void> {
+  const window = scroll?.getNativeScrollRef();
+  const content = contentOf(scroll);
+  if (!scroll || !window || !content) return;
+  const [view, start, place] = await Promise.all([placeOf(window), placeOf(content), placeOf(part)]);
+  const next = serviceKeyboardOffset({ top: place.y - start.y, height: place.height }, view.y - start.y, view.height);
+  // A window that closes meanwhile gives back the focus, which would end a glide half way.
+  if (next !== undefined) scroll.scrollTo({ y: next, animated: false });
 }
 
 type ServiceScrollViewProps = ComponentProps<typeof ScrollView> & {
@@ -135,7 +135,7 @@ function createRevealer(view: RefObject<ScrollView | null>) {
   };
   return {
     reveal,
-    show: (part: View) => scrollToPart(view.current, offset, part),
+    show: (part: View) => void scrollToPart(view.current, part),
     scrolled(y: number) {
       offset = y;
     },

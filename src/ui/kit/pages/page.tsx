@@ -19,8 +19,7 @@ export function Page({ screen, children }: { screen: string; children?: ReactNod
   useThemePreference();
   const scroll = useRef<ScrollView>(null);
   const dismissal = useDragDismissal();
-  const offset = useRef(0);
-  const reveal = useSteadyHandler((part: View) => scrollToPart(scroll.current, offset.current, part));
+  const reveal = useSteadyHandler((part: View) => void scrollToPart(scroll.current, part));
   const isEntry = screen === 'account-entry' || screen === 'signed-out';
   const isConnection = /^connect[-:]/.test(screen);
   const shown = useRef(screen);
@@ -36,10 +35,6 @@ export function Page({ screen, children }: { screen: string; children?: ReactNod
         <ScrollView
           ref={scroll}
           {...dismissal}
-          onScroll={event => {
-            offset.current = event.nativeEvent.contentOffset.y;
-            dismissal.onScroll?.(event);
-          }}
           style={g.flex}
           contentContainerStyle={[g.page, isEntry && styles.entry, isConnection && styles.connection]}
           keyboardShouldPersistTaps="handled"
