@@ -60,10 +60,12 @@ browserTest('who presses with the keyboard can press again as soon as the work i
   const page = await open('Anna', { account: true, contacts: ['Boris'] });
   await openChat(page, 'Boris');
   await press(page, 'Профиль контакта');
+  // The window takes it first.
+  await page.locator('[aria-modal=true] :focus').waitFor();
   await button(page, 'Выключить звук контакта').focus();
   for (const next of ['Включить звук контакта', 'Выключить звук контакта']) {
     await page.keyboard.press('Enter');
-    await page.waitForFunction(name => document.activeElement?.ariaLabel === name, next);
+    await page.waitForFunction(name => document.querySelector(':focus:enabled')?.ariaLabel === name, next);
   }
 });
 
