@@ -43,7 +43,8 @@ export class KnownEnvelopes {
   /** The envelope was dealt with. The server has heard of that in `wait` milliseconds. */
   settle(envelope: Pick<InboxEnvelope, 'sender' | 'id'>, wait = 0): void {
     const key = envelopeKey(envelope);
-    this.settled.set(key, performance.now() + wait);
+    // Whoever says so again knows nothing of the wait.
+    this.settled.set(key, Math.max(this.settled.get(key) ?? 0, performance.now() + wait));
     this.repeats.delete(key);
   }
 
