@@ -49,6 +49,8 @@ browserTest('favourites are ordered by finger, mouse and keys, and stay so', asy
 
   await anna.getByRole('slider', { name: 'Переместить: Clara' }).press('ArrowUp');
   await expect.poll(() => order(anna)).toBe('CBD');
+  await anna.goBack();
+  await anna.getByRole('slider').first().waitFor({ state: 'detached' });
   await anna.reload();
   await favorites(anna).waitFor();
   expect(await order(anna)).toBe('CBD');
@@ -158,7 +160,10 @@ browserTest('the list is as it was when a chat is left', async ({ open }) => {
   await anna.getByPlaceholder('Сообщение').waitFor();
   await anna.goBack();
   await contact(anna, 'Contact7').waitFor();
-  expect(await anna.getByPlaceholder('Найти близкого').inputValue()).toBe('contact7');
+  const search = anna.getByPlaceholder('Найти близкого');
+  expect(await search.inputValue()).toBe('contact7');
+  await anna.goBack();
+  await expect.poll(() => search.inputValue()).toBe('');
 });
 
 browserTest('a contact is silenced or blocked, and stays so', async ({ open }) => {

@@ -136,6 +136,22 @@ phoneTest('the same link and the same file open the app anew each time', async s
   }
 });
 
+phoneTest('on the home screen “back” ends a search and the ordering of contacts', async stage => {
+  const [anna] = await openContacts(stage, 'Anna', 'Boris');
+  await anna.type('Поиск собеседника', 'Clara');
+  await anna.sees('Никого не нашли. Попробуйте другое имя.');
+  // The keyboard goes first.
+  for (const _ of ['keyboard', 'search']) await anna.do('goBack');
+  await anna.sees('Boris');
+  const done = { role: 'button', name: 'Готово: Все контакты' };
+  await anna.until('an order to change', async () => {
+    await anna.do('press', { role: 'button', name: 'Открыть диалог: Boris' }, 700);
+    return anna.do('find', done);
+  });
+  await anna.do('goBack');
+  await anna.until('the order as it stays', async () => !(await anna.do('find', done)));
+});
+
 phoneTest('what is typed on the home screen stands above the keyboard', async ({ open }) => {
   const [anna, other] = await Promise.all([open('Anna'), open('Anna, elsewhere')]);
   await register(anna, 'Anna');

@@ -10,6 +10,7 @@ import { applyLanguage } from '@/core/i18n/language';
 import { person } from '@/model/contacts/contacts.fixture';
 import { pressAlertButton } from '@/platform/alert-dialog.memory';
 import { appState } from '@/platform/app-state.memory';
+import { pressBack } from '@/platform/back-request.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { InsetsProvider } from '@/platform/window-frame';
 import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
@@ -184,6 +185,21 @@ test('who is a contact can be opened and called back, unless they are blocked or
     hub.emit();
   });
   expect(canCall('Anna')).toBe(false);
+});
+
+test.each<HomeTab>(['contacts', 'calls'])('“back” ends a search in the tab “%s” before it leads elsewhere', tab => {
+  logCall('a', 'Anna');
+  showHome({ tab, contacts: [person('a', { name: 'Anna' })] });
+  const search = () => screen.getByRole<HTMLInputElement>('textbox');
+  act(() => void fireEvent.change(search(), { target: { value: 'boris' } }));
+  const back = () => {
+    let isTaken = false;
+    act(() => {
+      isTaken = pressBack();
+    });
+    return isTaken;
+  };
+  expect([back(), search().value, back()]).toEqual([true, '', false]);
 });
 
 test('clearing deletes the calls that are shown, and says when it could not', async () => {

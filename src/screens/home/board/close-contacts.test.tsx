@@ -5,6 +5,7 @@ import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { PeerPresence } from '@/chat/presence-labels';
 import { applyLanguage } from '@/core/i18n/language';
 import { person } from '@/model/contacts/contacts.fixture';
+import { pressBack } from '@/platform/back-request.memory';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import { CloseContacts, type CloseContactsProps } from './close-contacts';
 
@@ -80,7 +81,7 @@ test('how long somebody has been away grows by itself', () => {
   screen.getByText('был(а) 1 мин назад');
 });
 
-test('a new order is stored once at a time, and a failure is told', async () => {
+test('a new order is stored once at a time, and a failure is told; “back” ends the ordering after that', async () => {
   let fail = (_reason: Error) => {};
   const reorder = vi.fn(
     () =>
@@ -100,6 +101,12 @@ test('a new order is stored once at a time, and a failure is told', async () => 
     'favorites',
     [...'bac'].map(letter => letter.repeat(64)),
   );
+  const isArranging = () => screen.queryAllByRole('slider').length > 0;
+  const back = () => act(async () => void pressBack());
+  await back();
+  expect(isArranging()).toBe(true);
   await act(async () => fail(new Error('SQLITE_FULL')));
   await screen.findByText('Не удалось сохранить порядок. Попробуйте ещё раз.');
+  await back();
+  expect([isArranging(), pressBack()]).toEqual([false, false]);
 });

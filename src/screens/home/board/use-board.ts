@@ -50,10 +50,11 @@ export function useBoard(props: CloseContactsProps, sections: BoardSections): Bo
   });
 
   const finish = () => {
+    if (isSaving) return;
     setChosen(undefined);
     setRevealed(undefined);
   };
-  useBackgroundDismiss(!isSaving && !!(arranged || revealed), finish);
+  useBackgroundDismiss(!!(arranged || revealed), finish);
 
   const [actions] = useState<BoardActions>(() => {
     const close = () => setRevealed(undefined);

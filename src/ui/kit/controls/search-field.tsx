@@ -7,6 +7,7 @@ import { Icon } from '../icons/icon';
 import { CloseButton } from '../icons/icon-button';
 import { SectionTextInput } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
+import { useBackRequest } from '../windows/back-request';
 
 type SearchFieldProps = {
   /** Translated, as `placeholder`. */
@@ -16,10 +17,11 @@ type SearchFieldProps = {
   onChange: (query: string) => void;
 };
 
-/** Where a list of the home screen is searched. */
+/** Where a list of the home screen is searched. The device's “back” ends the search first. */
 export function SearchField({ label, placeholder, query, onChange }: SearchFieldProps) {
   useLanguage();
   useThemePreference();
+  useBackRequest(query !== '', () => onChange(''));
   return (
     <View style={looks.field}>
       <Icon name="search" size={20} color={colors.muted} />

@@ -2,15 +2,17 @@ import { useEffect, useRef } from 'react';
 import type { GestureResponderEvent, GestureResponderHandlers } from 'react-native';
 import { createListeners } from '@/basics/listeners';
 import { useSteadyHandler } from '../hooks/steady-handler';
+import { useBackRequest } from './back-request';
 
 /** How far a finger may slip and still tap. */
 const SLIP = 8;
 
 const backgroundDismissListeners = createListeners();
 
-/** While `active`, a tap on an empty part of the screen calls `onDismiss`. */
+/** While `active`, a tap on an empty part of the screen calls `onDismiss`, and so does the device's “back”. */
 export function useBackgroundDismiss(active: boolean, onDismiss: () => void): void {
   const dismiss = useSteadyHandler(onDismiss);
+  useBackRequest(active, dismiss);
   useEffect(() => (active ? backgroundDismissListeners.add(dismiss) : undefined), [active, dismiss]);
 }
 
