@@ -121,7 +121,7 @@ test('what was tapped waits for the end of what is being made, however many wind
   expect([log, socialRuntime.current().visible]).toEqual([[], false]);
   work.unmount();
   await waitFor(() => expect(document.body.textContent).toBe('nobody waits'));
-  expect([log, socialRuntime.current().visible]).toEqual([['open anna'], true]);
+  expect([log, socialRuntime.current().visible]).toEqual([['open anna'], false]);
   act(() => changeSocial());
 });
 

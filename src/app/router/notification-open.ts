@@ -94,6 +94,7 @@ function openTappedChats(
         if (hub.blocked.has(peer)) continue;
         const letter = socialLetterRef({ peer, from: 'peer', id: envelopeId });
         arrive({
+          kind: 'letter',
           text: 'Конверт от «{0}» откроется, когда вы здесь закончите.',
           name: nameOf(peer),
           go: () => openSocial(peer, letter, 'together'),

@@ -9,7 +9,7 @@ import type { Contact } from '@/model/contacts/contact-record';
 import { ownSettings } from '@/model/contacts/own-profile/own-settings';
 import { useContacts, useOwnSettings } from '@/model/contacts/use-account';
 import { readLaunch } from '@/net/api/access/launch-link';
-import { arrive, useArrivals } from '@/screens/shell/arrivals';
+import { arrive, forgetWanted, useArrivals } from '@/screens/shell/arrivals';
 import { watchCacheSettingsNavigation } from '@/screens/shell/cache-warnings';
 import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { ConnectScreenProps, HomeScreenProps, HomeTab, SettingsSection } from '@/screens/shell/screen-properties';
@@ -91,6 +91,7 @@ export function useRouter(): RouterState {
     };
     const isAt = (kind: ChatPlace['kind'], id: string) => shown?.kind === kind && shown.id === id;
     const showChat = (kind: ChatPlace['kind'], id: string) => {
+      forgetWanted();
       const last = isAt(kind, id) ? (shown as ChatPlace).visit : 0;
       show({ kind, id, visit: mediaViewerVisible() ? last + 1 : last });
     };
@@ -165,7 +166,7 @@ export function useRouter(): RouterState {
     }
     if (!access) return;
     const text = 'Приглашение откроется, когда вы здесь закончите.';
-    return arrive({ text, shows: 'invitation', go: () => connect({ initialAccess: access }) });
+    return arrive({ kind: 'invitation', text, go: () => connect({ initialAccess: access }) });
   }, [launch, hasSettings, connect]);
   useBackRequest(tab !== 'contacts', returnHome);
   useBackRequest(place !== undefined, closeChat);

@@ -175,6 +175,28 @@ test('whichever comes first, a chat takes the place of an invitation only when t
   }
 });
 
+test('of chats that wait the last one opens, and none once somebody has chosen another', async () => {
+  await storeContacts(me, [anna, boris]);
+  await openApp();
+  act(() => window.resize(900));
+  const comings = [
+    () => arriveAtChat('a', () => messenger.current().open(anna.publicKey)),
+    () => arriveAtChat('d', () => requestTogetherChat({ owner: me.publicKey, id: GROUP })),
+  ];
+  const work = renderHook(() => useBegunWork(true));
+  for (const come of comings) act(come);
+  work.unmount();
+  await act(async () => {});
+  expect(shown()).toBe('home groups group d');
+  const recording = renderHook(() => useBegunWork(true));
+  act(comings[0]!);
+  act(() => home.onOpen(boris));
+  act(() => pressAlertButton('Удалить'));
+  recording.unmount();
+  await act(async () => {});
+  expect(shown()).toBe('home groups chat with b');
+});
+
 test('a wish for a chat waits until the contact is there; a removed contact closes the chat', async () => {
   await openApp();
   act(() => requestTogetherChat({ owner: me.publicKey, id: `personal:${boris.publicKey}` }));

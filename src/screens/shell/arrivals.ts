@@ -4,11 +4,14 @@ import { hasBegunWork, watchBegunWork } from '@/ui/kit/windows/begun-work';
 
 /** Something that comes by itself, or from outside of the app, and leads somebody elsewhere. */
 export type Arrival = {
+  /**
+   * Chats and letters are what somebody wants to see: of these the last one alone is meant. A letter only lies over what is open,
+   * as does all that a call brings.
+   */
+  kind: 'chat' | 'letter' | 'invitation' | 'call';
   /** What people read while it waits, in Russian, and whom it names. Without a text it waits silently. */
   text?: string;
   name?: string;
-  /** What it puts into the place of the open chat or page; a window only lies over that. */
-  shows?: 'chat' | 'invitation';
   go: () => void;
 };
 
@@ -17,20 +20,30 @@ const { current, watch, put, notify } = createKeptRecord<readonly Arrival[]>([])
 /** What waits for somebody to finish what they are making. */
 export const arrivals: WatchedRecord<readonly Arrival[]> = { current, watch };
 
+const isWanted = ({ kind }: Arrival) => kind === 'chat' || kind === 'letter';
+
 /** Leads there once nobody is disturbed by it: now, or later. Gives back what withdraws it. */
 export function arrive(arrival: Arrival): () => void {
+  if (isWanted(arrival)) forgetWanted();
   put([...current(), arrival]);
   notify();
-  return () => {
-    if (!current().includes(arrival)) return;
-    put(current().filter(other => other !== arrival));
-    notify();
-  };
+  return () => withdraw(other => other === arrival);
+}
+
+/** For the router, as it shows a chat: somebody has come to where they want to be, whatever they wanted to see before. */
+export function forgetWanted(): void {
+  withdraw(isWanted);
+}
+
+function withdraw(isMeant: (arrival: Arrival) => boolean): void {
+  if (!current().some(isMeant)) return;
+  put(current().filter(arrival => !isMeant(arrival)));
+  notify();
 }
 
 /** The same for a chat, whose `name` people read meanwhile. */
 export function arriveAtChat(name: string, go: () => void): () => void {
-  return arrive({ text: 'Чат «{0}» откроется, когда вы здесь закончите.', name, shows: 'chat', go });
+  return arrive({ kind: 'chat', text: 'Чат «{0}» откроется, когда вы здесь закончите.', name, go });
 }
 
 /**
@@ -43,8 +56,8 @@ export function useArrivals(isOpen: boolean, isInvited = false): void {
     let isTaken = isInvited;
     const look = () => {
       if (hasBegunWork()) return;
-      isTaken ||= current().some(({ shows }) => shows === 'invitation');
-      const due = current().filter(({ shows }) => !isTaken || shows !== 'chat');
+      isTaken ||= current().some(({ kind }) => kind === 'invitation');
+      const due = current().filter(({ kind }) => !isTaken || kind !== 'chat');
       if (!due.length) return;
       put(current().filter(arrival => !due.includes(arrival)));
       notify();

@@ -26,7 +26,7 @@ export function SocialRuntime({ enabled }: { enabled: boolean }): null {
   );
   useEffect(() => {
     // What somebody is making there stays below the call.
-    if (isCovered && !isCalledHere) return arrive({ go: closeSocial });
+    if (isCovered && !isCalledHere) return arrive({ kind: 'call', go: closeSocial });
   }, [isCovered, isCalledHere]);
   return null;
 }

@@ -13,7 +13,7 @@ export function useIncomingTogetherCall(): boolean {
   const letters = useSocialRuntime(({ letters }) => letters);
   const { session, letter, peer } = useHub(hub => calledLetter(hub, letters));
   useEffect(() => {
-    if (session && letter) return arrive({ go: () => openSocial(peer, letter, 'together') });
+    if (session && letter) return arrive({ kind: 'call', go: () => openSocial(peer, letter, 'together') });
   }, [session, letter, peer]);
   return letter !== undefined;
 }
