@@ -8,6 +8,7 @@ import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { applyLanguage } from '@/core/i18n/language';
 import { person } from '@/model/contacts/contacts.fixture';
 import { InsetsContext } from '@/platform/window-frame';
+import { arriveAtChat } from '@/screens/shell/arrivals';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import { provideCallOverlay, SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { callOverlay } from './call-overlay';
@@ -160,6 +161,20 @@ test('what lies behind a window keeps its place while a call goes on', async () 
   await back();
   expect(screen.getAllByRole('button', { name: 'Вернуться к звонку' })).toHaveLength(1);
   expect(screen.getAllByRole('button', { name: 'Вернуться к звонку', hidden: true })).toHaveLength(2);
+});
+
+test('a chat that has to wait says so beside a small call', async () => {
+  await changeCall({ phase: 'active' });
+  await show();
+  await screen.findByRole('button', { name: 'Свернуть' });
+  await press('Свернуть');
+  let withdraw = () => {};
+  act(() => {
+    withdraw = arriveAtChat('Vera', () => {});
+  });
+  screen.getByText('Чат «Vera» откроется, когда вы здесь закончите.');
+  screen.getByRole('button', { name: 'Вернуться к звонку' });
+  act(withdraw);
 });
 
 test('what two people do together shows their call until it is asked for', async () => {

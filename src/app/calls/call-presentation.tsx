@@ -92,7 +92,8 @@ export function CallPresentation({ error, children }: { error: string; children:
 
   const arrival = useWaitingArrival();
   const pieces = useMemo((): CallPieces => {
-    if (!call) return { banner: arrival && <ArrivalStrip arrival={arrival} />, onFullCallRequestClose() {} };
+    const strip = arrival && <ArrivalStrip arrival={arrival} />;
+    if (!call) return { banner: strip, onFullCallRequestClose() {} };
     const { session, video = false, phase, contact } = call;
     const peer = contact.publicKey;
     const actions: CallActions = {
@@ -121,9 +122,14 @@ export function CallPresentation({ error, children }: { error: string; children:
         },
       };
     }
-    if (isElsewhere || !liveCall(call)) return { onFullCallRequestClose() {} };
+    if (isElsewhere || !liveCall(call)) return { banner: strip, onFullCallRequestClose() {} };
     return {
-      banner: <CallReturnBanner call={call} onReturn={showCall} onHangup={actions.hangup} />,
+      banner: (
+        <>
+          <CallReturnBanner call={call} onReturn={showCall} onHangup={actions.hangup} />
+          {strip}
+        </>
+      ),
       mini: video ? <MinimizedVideoCall key={session} call={call} onReturn={showCall} /> : undefined,
       onFullCallRequestClose() {},
     };
