@@ -1,3 +1,4 @@
+import { documentWay } from '@/platform/document-way';
 import type { IconName } from '@/ui/kit/icons/icon';
 import { helpCopy, passwordHelp } from './texts/help-copy';
 
@@ -11,13 +12,24 @@ export type HelpTopic = {
   paragraphs: readonly string[];
 };
 
+const documents = {
+  share: helpCopy.documentsShare,
+  'all-files': helpCopy.documentsAllFiles,
+  none: helpCopy.documentsNone,
+};
+
 /** What people can read about, in the order in which it is offered. */
 export function helpTopics(): HelpTopic[] {
   const copy = helpCopy;
   return [
     topic('registration', copy.registerTitle, 'shield', [copy.register1, copy.register2, copy.register3]),
     topic('contacts', copy.contactsTitle, 'people', [copy.contacts1, copy.contacts2, copy.contacts3]),
-    topic('messages', copy.messagesTitle, 'chat', [copy.messages1, copy.messages2, copy.messages3]),
+    topic('messages', copy.messagesTitle, 'chat', [
+      copy.messages1,
+      documents[documentWay],
+      copy.messages2,
+      copy.messages3,
+    ]),
     topic('voice', copy.voiceTitle, 'mic', [copy.voice1, copy.voice2, copy.voice3]),
     topic('unread', copy.unreadTitle, 'chat', [copy.unread1, copy.unread3]),
     topic('groups', copy.groupsTitle, 'people', [copy.groups1, copy.groups2, copy.groups3, copy.groups4]),

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { type Language, languageLabels, t } from '@/core/i18n/language';
 import { guideCopy, guideScenes } from '../guide/guide-copy';
+import { shareControls } from '../guide/scenes/composer.words';
 import { helpTopics } from '../topic-list';
 import type { FiveTexts } from './action-step';
 import { helpActionCatalogue, helpActionSteps } from './action-steps';
@@ -44,8 +45,8 @@ const allTexts = (language: Language): string[] => [
     ['android', ''].flatMap(platform => helpActionSteps(id, platform, language).map(({ detail }) => detail)),
   ),
   ...[...Object.values(helpCopy), ...passwordHelp].map(text => t(text, [], language)),
-  ...guideScenes.flatMap(({ controls }) =>
-    language === 'ru' || language === 'en' ? controls.map(({ detail }) => guideCopy(detail, language)) : [],
+  ...[...guideScenes.flatMap(({ controls }) => controls), ...Object.values(shareControls)].flatMap(({ detail }) =>
+    language === 'ru' || language === 'en' ? guideCopy(detail, language) : [],
   ),
 ];
 

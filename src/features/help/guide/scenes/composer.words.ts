@@ -1,5 +1,29 @@
+import { type DocumentWay, documentWay } from '@/platform/document-way';
 import { control } from '../control.words';
-import type { GuideScene } from '../guide-scene';
+import type { GuideControl, GuideScene } from '../guide-scene';
+
+const documents = (...detail: GuideControl['detail']) => control('share', 'file', ['Документы', 'Documents'], detail);
+
+/** On each device as it is there. */
+export const shareControls: { readonly [way in DocumentWay]: GuideControl } = {
+  share: control(
+    'share',
+    'forward',
+    ['Из других приложений', 'From other apps'],
+    [
+      'Так отправляют и документы. Откройте файл, фото или ссылку в другом приложении, нажмите там «Поделиться», выберите Rivu и чат.',
+      'This is also how you send documents. Open the file, photo or link in another app, tap “Share” there, then choose this app and a chat.',
+    ],
+  ),
+  'all-files': documents(
+    'Документ тоже прикрепляет + → «Галерея»: в окне, где выбирают фото и видео, включите показ всех файлов.',
+    'Documents are under + → “Gallery”, too: let the window in which you choose photos and videos show all files.',
+  ),
+  none: documents(
+    'В Safari, на iPhone и iPad документ можно вложить только в конверт: «Вместе → Открой, когда понадобится».',
+    'In Safari, and on an iPhone or iPad, a document can only go into an envelope: “Together → Open when you need it”.',
+  ),
+};
 
 export const composer: GuideScene = {
   id: 'composer',
@@ -60,14 +84,6 @@ export const composer: GuideScene = {
         'Sends your message. While the field is empty, the microphone is in its place. If a message didn’t go out, tap “Send again” below it.',
       ],
     ),
-    control(
-      'share',
-      'forward',
-      ['Из других приложений', 'From other apps'],
-      [
-        'Так отправляют и документы. Откройте файл, фото или ссылку в другом приложении, нажмите там «Поделиться», выберите Rivu и чат.',
-        'This is also how you send documents. Open the file, photo or link in another app, tap “Share” there, then choose this app and a chat.',
-      ],
-    ),
+    shareControls[documentWay],
   ],
 };

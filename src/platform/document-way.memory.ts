@@ -1,0 +1,3 @@
+import type { DocumentWay } from './document-way';
+
+export const documentWay: DocumentWay = 'share';
