@@ -4,6 +4,7 @@ import { ExistingAccountError } from '@/account/session/registration';
 import { displayRecoveryKey } from '@/account/vault/recovery-key';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { applyLanguage } from '@/core/i18n/language';
+import { openAlerts, pressAlertButton } from '@/platform/alert-dialog.memory';
 import { pressBack } from '@/platform/back-request.memory';
 import { files } from '@/platform/files.memory';
 import { pickedNext } from '@/platform/media-picker.memory';
@@ -185,13 +186,7 @@ test('another address needs another code', async () => {
   view.unmount();
 });
 
-test('a confirmed call completes the form, and another language asks for consent to its own documents', async () => {
-  applyLanguage('ru');
-  const view = render(<AccountPanel />);
-  await act(async () => {});
-  await press('Создать аккаунт');
-  fireEvent.keyDown(screen.getByLabelText('Пароль'), { key: 'Enter' });
-  expect(screen.getAllByText('Проверьте отмеченные поля.')).toHaveLength(2);
+async function registerByCall(): Promise<void> {
   for (const [label, text] of [
     ['Ваше имя', 'Вера'],
     ['Логин', 'vera'],
@@ -204,6 +199,34 @@ test('a confirmed call completes the form, and another language asks for consent
   }
   await press('Получить проверочный номер');
   screen.getByText('Номер телефона подтвержден');
+}
+
+test('nobody gives up a confirmed number by going back before they agree', async () => {
+  applyLanguage('ru');
+  const view = render(<AccountPanel />);
+  await act(async () => {});
+  await press('Создать аккаунт');
+  await registerByCall();
+  for (const answer of ['Отмена', 'Назад']) {
+    screen.getByText('Номер телефона подтвержден');
+    act(() => void pressBack());
+    act(() => pressAlertButton(answer));
+  }
+  screen.getByText('Начнём общаться');
+  await press('Создать аккаунт');
+  act(() => void pressBack());
+  expect(openAlerts).toEqual([]);
+  view.unmount();
+});
+
+test('a confirmed call completes the form, and another language asks for consent to its own documents', async () => {
+  applyLanguage('ru');
+  const view = render(<AccountPanel />);
+  await act(async () => {});
+  await press('Создать аккаунт');
+  fireEvent.keyDown(screen.getByLabelText('Пароль'), { key: 'Enter' });
+  expect(screen.getAllByText('Проверьте отмеченные поля.')).toHaveLength(2);
+  await registerByCall();
   expect(screen.queryByText('Проверьте отмеченные поля.')).toBeNull();
 
   // Whoever goes back from the recovery key corrects their name, and needs no other call.

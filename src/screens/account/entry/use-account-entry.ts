@@ -5,10 +5,12 @@ import { signIn } from '@/account/session/sign-in';
 import { exportRecoveryKey } from '@/account/vault/recovery-export';
 import { generateRecoveryKey } from '@/account/vault/recovery-key';
 import { failureText } from '@/core/i18n/failure-text';
+import { t } from '@/core/i18n/language';
 import { saveLanguagePreference } from '@/core/i18n/language-preference';
 import { useLanguage } from '@/core/i18n/use-language';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
 import { sessionChanged, signedOutProfile } from '@/net/api/access/session';
+import { showAlert } from '@/platform/alert-dialog';
 import { askBeforeLeaving } from '@/platform/app-leaving';
 import { keyboard } from '@/platform/keyboard';
 import { useHub } from '@/screens/shell/messenger-context';
@@ -232,6 +234,7 @@ export function useAccountEntry(signedOut: boolean) {
     goBack() {
       if (isBusy) return;
       if (mode === 'forgot') choose('login');
+      else if (mode === 'create' && call.token) askToGiveUpNumber(() => leaveTo('choose'));
       else if (mode !== 'recovery-key') leaveTo('choose');
       else if (isExisting) sessionChanged();
       else {
@@ -315,6 +318,13 @@ export function useAccountEntry(signedOut: boolean) {
     isBusy,
     isOnCall,
   };
+}
+
+function askToGiveUpNumber(goBack: () => void): void {
+  showAlert(t('Номер телефона подтвержден'), t('Если вернуться назад, его придётся подтвердить ещё одним звонком.'), [
+    { text: t('Отмена'), style: 'cancel' },
+    { text: t('Назад'), style: 'destructive', onPress: goBack },
+  ]);
 }
 
 export type AccountEntry = ReturnType<typeof useAccountEntry>;
