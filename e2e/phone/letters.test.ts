@@ -33,12 +33,19 @@ phoneTest('two people open a letter with a photo together, and one waits until i
   await anna.press('Создать конверт');
   await anna.type('Название конверта', 'When it rains');
   await anna.type('Твои слова', 'The sun is still there');
+  await anna.press('Вложения');
+  const photograph = async () => {
+    await anna.press('Фото');
+    await anna.press('Снять', 'menuitem');
+  };
+  await photograph();
+  await anna.sees('Разрешите доступ к камере в настройках устройства.');
+  expect(await anna.do('find', { role: 'link', name: 'Открыть настройки приложения' })).toBe(true);
   // The phone ends the app to make room for its camera.
   await anna.do('allow', 'android.permission.CAMERA');
   await anna.do('willPick', join(PROJECT, 'assets/app-icon/icon.png'));
   await anna.do('runOutOfMemory');
-  for (const name of ['Вложения', 'Фото']) await anna.press(name);
-  await anna.press('Снять', 'menuitem');
+  await photograph();
   await anna.until('a photo', () => anna.do('hasPicked'));
   await anna.kill();
   await anna.start();

@@ -1,5 +1,6 @@
 import { getDocumentAsync } from 'expo-document-picker';
 import { type ImagePickerResult, launchCameraAsync, launchImageLibraryAsync } from 'expo-image-picker';
+import { REFUSED } from './capture-failure';
 import { askPermission, type CapturePermission } from './device-permission';
 import { files } from './files';
 import { checkPicked } from './picked-picture';
@@ -81,7 +82,7 @@ export const mediaPicker: MediaPicker = {
 
 async function requirePermissions(...kinds: readonly CapturePermission[]): Promise<void> {
   for (const kind of kinds) {
-    if (!(await askPermission(kind))) throw new Error('Доступ не разрешён. Измените разрешение в настройках.');
+    if (!(await askPermission(kind))) throw new Error(REFUSED[kind]);
   }
 }
 
