@@ -91,18 +91,22 @@ export function useRouter(): RouterState {
     };
     const isAt = (kind: ChatPlace['kind'], id: string) => shown?.kind === kind && shown.id === id;
     const showChat = (kind: ChatPlace['kind'], id: string) => {
-      forgetWanted();
       const last = isAt(kind, id) ? (shown as ChatPlace).visit : 0;
       show({ kind, id, visit: mediaViewerVisible() ? last + 1 : last });
     };
     /** From the list, which may stand beside the chat that is open. */
     const pick = (kind: ChatPlace['kind'], id: string) => {
-      if (!isAt(kind, id)) leave(() => showChat(kind, id));
+      if (isAt(kind, id)) return;
+      leave(() => {
+        forgetWanted();
+        showChat(kind, id);
+      });
     };
     /** From anywhere in the app. Whoever is making something in that very chat stays at it. */
     const leadTo = (kind: ChatPlace['kind'], id: string) => {
       if (isAt(kind, id) && !socialRuntime.current().visible && hasBegunWork()) return;
       leave(() => {
+        forgetWanted();
         closeSocial();
         closeStories();
         setTab(kind === 'group' ? 'groups' : 'contacts');

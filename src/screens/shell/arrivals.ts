@@ -30,7 +30,7 @@ export function arrive(arrival: Arrival): () => void {
   return () => withdraw(other => other === arrival);
 }
 
-/** For the router, as it shows a chat: somebody has come to where they want to be, whatever they wanted to see before. */
+/** For the router, as somebody goes to a chat: that is where they want to be, whatever they wanted to see before. */
 export function forgetWanted(): void {
   withdraw(isWanted);
 }

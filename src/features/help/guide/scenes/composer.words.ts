@@ -1,4 +1,5 @@
 import { type DocumentWay, documentWay } from '@/platform/document-way';
+import { helpCopy } from '../../texts/help-copy';
 import { control } from '../control.words';
 import type { GuideControl, GuideScene } from '../guide-scene';
 
@@ -16,11 +17,11 @@ export const shareControls: { readonly [way in DocumentWay]: GuideControl } = {
     ],
   ),
   'all-files': documents(
-    'Документ тоже прикрепляет + → «Галерея»: в окне, где выбирают фото и видео, включите показ всех файлов.',
+    helpCopy.documentsAllFiles,
     'Documents are under + → “Gallery”, too: let the window in which you choose photos and videos show all files.',
   ),
   none: documents(
-    'В Safari, на iPhone и iPad документ можно вложить только в конверт: «Вместе → Открой, когда понадобится».',
+    helpCopy.documentsNone,
     'In Safari, and on an iPhone or iPad, a document can only go into an envelope: “Together → Open when you need it”.',
   ),
 };
