@@ -35,20 +35,19 @@ async function muchWritten() {
       database
         .prepare(
           `SELECT (SELECT count(*) FROM envelopes) AS envelopes, (SELECT count(*) FROM group_messages) AS messages,
-             (SELECT count(*) FROM group_deletions) AS deletions, (SELECT count(*) FROM people) AS people,
-             (SELECT count(*) FROM waiting_sums WHERE sender NOT IN (SELECT key FROM people)) AS traces`,
+             (SELECT count(*) FROM group_deletions) AS deletions, (SELECT count(*) FROM people) AS people`,
         )
         .get(),
     );
     await kept.start(anna, boris);
-    return rest as Record<'envelopes' | 'messages' | 'deletions' | 'people' | 'traces', number>;
+    return rest as Record<'envelopes' | 'messages' | 'deletions' | 'people', number>;
   };
   return { anna, boris, groupId, countRest };
 }
 
-const ALL = { envelopes: MANY, messages: MANY, deletions: 0, people: 2, traces: 0 };
+const ALL = { envelopes: MANY, messages: MANY, deletions: 0, people: 2 };
 /** Boris's devices learn of each message that they have to drop. */
-const ERASED = { envelopes: 0, messages: 0, deletions: MANY, people: 1, traces: 0 };
+const ERASED = { envelopes: 0, messages: 0, deletions: MANY, people: 1 };
 const proofOf = ({ key: publicKey, login, proof }: TestPerson) => ({
   ...{ publicKey, login, proof },
   requestId: randomHex(64),

@@ -143,79 +143,18 @@ it('a file and a film stay until the last device has them, also when one deletes
   ]);
 });
 
-it('for a device that sleeps the newest films of a contact wait, and not so many that they fill the disk', async () => {
-  const [phone, tab] = [await newDevice(), await newDevice()];
-  const films: string[] = [];
-  for (let sent = 0; sent < 41; sent++) {
-    const film = { id: randomHex(32), recipient: boris.key, pairEpoch: epoch, ...someBox() };
-    const size = { bytes: 100 * 2 ** 20, parts: 400, mediaKind: 'video' };
-    expect((await anna.post('/api/files/start', { ...film, ...size })).status).toBe(200);
-    await anna.post('/api/files/announce', film);
-    await tab.take(film.id);
-    films.push(film.id);
-  }
-  const statusOf = async (id: string) => (await boris.get(`/api/files/status?sender=${anna.key}&id=${id}`)).status;
-  expect(await Promise.all([films[0]!, films[1]!, films[40]!].map(statusOf))).toEqual([410, 200, 200]);
-  // The message itself still comes, and says that the film is gone.
-  expect(await phone.look()).toEqual(films);
-});
-
-it('what waits for a device that sleeps counts, and gives way before anybody is refused', async () => {
-  const kept = keptServer();
-  const before = await kept.start();
-  const [nina, oleg, petr] = await Promise.all([
-    registeredPerson('nina', before),
-    registeredPerson('oleg', before),
-    registeredPerson('petr', before),
-  ]);
-  const epochs = new Map([
-    [oleg, await connect(nina, oleg)],
-    [petr, await connect(nina, petr)],
-  ]);
-  const [phone, tab] = [randomHex(32), randomHex(32)];
-  const look = async (device = phone): Promise<string[]> =>
-    (await oleg.get(`/api/inbox?device=${device}`)).body.items.map(({ id }: { id: string }) => id);
-  await Promise.all([look(), look(tab)]);
-  const send = async (to: TestPerson) => {
-    const { id, answer } = await sendMessage(nina, to, epochs.get(to));
-    return answer.status === 200 ? id : answer.status;
-  };
-  const sent = [await send(oleg), await send(oleg), await send(oleg)];
-  await oleg.post('/api/ack', { device: tab, items: sent.slice(0, 2).map(id => ({ sender: nina.key, id })) });
-  /** As if she had sent recordings for weeks. Gives back what was counted. */
-  const fill = async ({ key }: TestPerson, bytes: number) => {
-    const counted = await kept.end(database => {
-      const sum = database.prepare('SELECT bytes FROM waiting_sums WHERE place = ?').pluck().get(key);
-      database.prepare('UPDATE waiting_sums SET bytes = ? WHERE place = ?').run(bytes, key);
-      return sum;
-    });
-    await kept.start(nina, oleg, petr);
-    return counted;
-  };
-
-  expect(await fill(oleg, 2 ** 30)).toBe(3 * 4096);
-  sent.push(await send(oleg));
-  expect(await look()).toEqual(sent.slice(1));
-  // Oleg has used up what is there for everybody together. Petr hears of her all the same.
-  await fill(oleg, 2 ** 32);
-  expect(await send(petr)).toEqual(expect.any(String));
-  expect(await look()).toEqual(sent.slice(1));
-  await fill(petr, 2 ** 25);
-  expect([await send(petr), await send(petr), await send(oleg)]).toEqual([expect.any(String), 429, 429]);
-  expect(await look()).toEqual(sent.slice(2));
-});
-
 it('nothing waits for ever for a device that nobody uses any more, but the last one loses nothing', async () => {
   const [phone, tab] = [await newDevice(), await newDevice()];
   const first = await send();
   await tab.take(first);
-  pass(60);
+  pass(89);
   await tab.look();
-  expect(await phone.look()).toEqual([first]);
-  pass(2);
-  await tab.look();
-  disk.free = 2 ** 29;
+  disk.free = 2 ** 28;
   pass(0);
+  expect(await phone.look()).toEqual([first]);
+  pass(90);
+  await tab.look();
+  pass(1);
   disk.free = 2 ** 40;
   expect(await phone.look()).toEqual([]);
 
@@ -251,7 +190,7 @@ it('of two people who have deleted their accounts nothing tells that they wrote 
     const { key: publicKey, login, proof } = person;
     expect((await person.post('/api/accounts/delete', { publicKey, login, proof })).status).toBe(200);
   }
-  const tables = ['pairs', 'envelopes', 'waiting_sums', 'contact_codes', 'group_members'];
+  const tables = ['pairs', 'envelopes', 'contact_codes', 'group_members'];
   const findFilled = async () => {
     const filled = await kept.end(database => tables.filter(table => database.prepare(`SELECT 1 FROM ${table}`).get()));
     await kept.start();
@@ -278,8 +217,7 @@ it('goes on with the folder of a server that kept one inbox for all devices', as
   await kept.end(database =>
     database.exec(`
       PRAGMA user_version = 0;
-      DROP TRIGGER sum_posted; DROP TRIGGER sum_settled; DROP TRIGGER sum_dropped;
-      DROP TABLE waiting_sums; DROP TABLE late_envelopes; DROP TABLE inbox_devices;
+      DROP TABLE late_envelopes; DROP TABLE inbox_devices;
       CREATE TABLE waiting_bytes (sender TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
       CREATE TRIGGER count_posted AFTER INSERT ON envelopes BEGIN
         INSERT INTO waiting_bytes VALUES (NEW.sender, length(NEW.ciphertext));

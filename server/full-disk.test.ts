@@ -1,13 +1,27 @@
-import { afterEach, expect, it, vi } from 'vitest';
+import type { Database } from 'better-sqlite3';
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest';
 import { startServer } from './start';
 import { keptServer } from './testing/kept-server';
 import { changeGroup, groupOf, newGroup, sendToGroup } from './testing/test-group';
 import { connect, randomHex, registeredPerson, sendMessage, someBox, type TestPerson } from './testing/test-person';
 
-const disk = vi.hoisted(() => ({ free: 2 ** 40 }));
-vi.mock('./ground/host-load', async original => ({ ...(await original<object>()), freeBytes: () => disk.free }));
+const disk = vi.hoisted(() => ({ free: 2 ** 40, held: (): number => 0, database: {} as Database }));
+vi.mock('./ground/host-load', async original => ({
+  ...(await original<object>()),
+  freeBytes: () => disk.free - disk.held(),
+}));
+vi.mock('./ground/database', async original => {
+  const real = await original<typeof import('./ground/database')>();
+  const openDatabase: typeof real.openDatabase = (...args) => {
+    disk.database = real.openDatabase(...args);
+    return disk.database;
+  };
+  return { ...real, openDatabase };
+});
 afterEach(() => {
   disk.free = 2 ** 40;
+  disk.held = () => 0;
+  vi.useRealTimers();
 });
 
 /** Apps try what was answered so again later, and tell nobody that it was sent. */
@@ -97,8 +111,8 @@ it('one sender leaves the others their part of the disk, whatever they send and 
     return statuses;
   };
 
-  // A quarter of what is free beside a reserve for texts: three films, and not four.
-  disk.free = 2 ** 29 + 4 * 3.5 * size.bytes;
+  // As much as is left for everybody, beside a reserve for texts: three films, and not four.
+  disk.free = 2 ** 29 + 3.5 * size.bytes;
   const id = randomHex(32);
   expect(await sendFilm(vera, { id })).toBe(200);
   expect(await tryAll()).toEqual([200, 200, LATER]);
@@ -122,43 +136,127 @@ it('one sender leaves the others their part of the disk, whatever they send and 
   await expect.poll(begin, { timeout: 15_000 }).toBe(200);
 });
 
-it('whatever somebody sends, films that wait for people’s other devices alone give way to it', async () => {
-  const server = await startServer({ development: true, log: () => {} });
+const MB = 2 ** 20;
+const DAY_MS = 86_400_000;
+
+/** Boris reads on his phone. His laptop is closed from now on. What people begin to send is on the disk at once. */
+async function closedLaptop(free: number) {
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  let time = Date.now();
+  const server = await startServer({ development: true, now: () => time, log: () => {} });
+  onTestFinished(() => server.close());
   const [anna, boris] = await Promise.all([registeredPerson('anna', server), registeredPerson('boris', server)]);
   const pairEpoch = await connect(anna, boris);
   const groupId = await newGroup(anna, [boris]);
   const { revision } = await groupOf(anna, groupId);
-  await boris.post('/api/media-v2/protocol', { protocol: 2 });
-  const [phone, tab] = [randomHex(32), randomHex(32)];
-  for (const device of [phone, tab]) await boris.get(`/api/inbox?device=${device}`);
-
-  const reservedBytes = 100 * 2 ** 20;
-  const size = { bytes: reservedBytes, parts: 400, mediaKind: 'video' };
-  const film = () => ({ id: randomHex(32), recipient: boris.key, pairEpoch, ...someBox() });
+  const [phone, laptop] = [randomHex(32), randomHex(32)];
+  const look = async (device: string): Promise<string[]> =>
+    (await boris.get(`/api/inbox?device=${device}`)).body.items.map(({ id }: { id: string }) => id);
+  await Promise.all([look(phone), look(laptop)]);
   const take = (id: string) => boris.post('/api/ack', { device: phone, items: [{ sender: anna.key, id }] });
-  const sendFilm = async () => {
-    const { id, ...rest } = film();
-    const { status } = await anna.post('/api/files/start', { id, ...rest, ...size });
-    await anna.post('/api/files/announce', { id });
-    await take(id);
-    return status;
+  const held = disk.database.prepare('SELECT total(bytes) FROM held_bytes').pluck();
+  disk.free = free;
+  disk.held = () => held.get() as number;
+  return {
+    ...{ anna, boris },
+    look: () => look(laptop),
+    /** Tells whether the server took it. The phone does so at once. */
+    async send(bytes: number, id = randomHex(32)): Promise<number> {
+      const { answer } = await sendMessage(anna, boris, pairEpoch, { id, ...someBox(bytes) });
+      await take(id);
+      return answer.status;
+    },
+    async sendFile(megabytes: number, id = randomHex(32), isTaken = true): Promise<number> {
+      const size = { bytes: megabytes * MB, parts: megabytes * 4, mediaKind: 'video' };
+      const file = { recipient: boris.key, pairEpoch, id, ...size, ...someBox() };
+      const { status } = await anna.post('/api/files/start', file);
+      await anna.post('/api/files/announce', { id });
+      if (isTaken) await take(id);
+      return status;
+    },
+    /** From Boris. */
+    async sendToGroup(megabytes: number): Promise<number> {
+      const file = { groupId, revision, id: randomHex(32), bytes: megabytes * MB, parts: megabytes * 4 };
+      return (await boris.post('/api/groups/history/files/start', file)).status;
+    },
+    isThere: async (id: string) => (await boris.get(`/api/files/status?sender=${anna.key}&id=${id}`)).status === 200,
+    async pass(days: number, isAway = false): Promise<void> {
+      time += days * DAY_MS;
+      if (!isAway) await look(phone);
+      vi.advanceTimersByTime(10_000);
+    },
   };
-  const record = () => sendMessage(anna, boris, pairEpoch, someBox(3_700_000));
-  const text = await sendMessage(anna, boris, pairEpoch);
-  await take(text.id);
-  for (let sent = 0; sent < 3; sent++) await take((await record()).id);
-  disk.free = 2 ** 29 + 4 * 3.5 * reservedBytes;
-  expect([await sendFilm(), await sendFilm(), await sendFilm(), await sendFilm()]).toEqual([200, 200, 200, 200]);
-  const streamed = { protocol: 2, sourceBytes: 2 ** 30, reservedBytes, maxSegments: 400, mediaKind: 'video' };
-  const answers = [
-    await anna.post('/api/media-v2/start', { ...film(), ...streamed }),
-    await anna.post('/api/groups/history/files/start', { groupId, revision, id: randomHex(32), ...size }),
-  ];
-  disk.free -= 4 * 0.5 * reservedBytes;
-  answers.push((await record()).answer);
-  expect(answers.map(({ status }) => status)).toEqual([200, 200, 200]);
-  // Texts don't, as long as that is enough.
-  const { items } = (await boris.get(`/api/inbox?device=${tab}`)).body;
-  expect(items.map(({ id }: { id: string }) => id)).toContain(text.id);
-  await server.close();
+}
+
+it('on a disk with little room a closed laptop loses no text', async () => {
+  const { send, look, pass } = await closedLaptop(600 * MB);
+  const ids = [randomHex(32), randomHex(32)];
+  for (const id of ids) await send(40, id);
+  for (let day = 0; day < 60; day++) await pass(1);
+  expect(await look()).toEqual(ids);
+});
+
+it('what somebody sends who has most waiting is refused, and takes nothing from a closed laptop', async () => {
+  const { send, sendFile, look, isThere, pass } = await closedLaptop(800 * MB);
+  const [text, photo] = [randomHex(32), randomHex(32)];
+  expect([await send(40, text), await sendFile(60, photo)]).toEqual([200, 200]);
+  await sendFile(100);
+  const answers = [await sendFile(100), await send(3_700_000), await send(40)];
+  await pass(1);
+  expect([(await look()).slice(0, 2), await isThere(photo)]).toEqual([[text, photo], true]);
+  expect(answers).toEqual([LATER, LATER, 200]);
+});
+
+it('300 photos wait for a closed laptop where 3 GB are free', async () => {
+  const { sendFile, isThere, pass } = await closedLaptop(3 * 2 ** 30);
+  const photos = Array.from({ length: 300 }, () => randomHex(32));
+  for (const id of photos) expect(await sendFile(3, id)).toBe(200);
+  await pass(1);
+  for (const id of photos) expect(await isThere(id)).toBe(true);
+});
+
+it('a text goes whatever recordings wait for the same person', async () => {
+  const { anna, boris, send } = await closedLaptop(400 * MB);
+  const recordings = `'recordings', 0, 1, ${2 ** 50}, '', zeroblob(24), zeroblob(${100 * MB})`;
+  disk.database.exec(`INSERT INTO envelopes VALUES (NULL, '${boris.key}', '${anna.key}', ${recordings})`);
+  expect(await send(40)).toBe(200);
+});
+
+it('files for a device that nobody uses any more make room, the oldest first, before anybody is refused', async () => {
+  const { send, sendFile, sendToGroup, look, isThere, pass } = await closedLaptop(20 * 2 ** 30);
+  const [text, recording, unread] = [randomHex(32), randomHex(32), randomHex(32)];
+  await send(40, text);
+  await send(100_000, recording);
+  await sendFile(100, unread, false);
+  const films = Array.from({ length: 60 }, () => randomHex(32));
+  const areThere = () => Promise.all(films.map(isThere));
+  for (const id of films) {
+    await sendFile(100, id);
+    await pass(1);
+  }
+  expect(await areThere()).not.toContain(false);
+
+  disk.free = 7 * 2 ** 30;
+  const makeRoom = async (films: number) => {
+    await pass(0);
+    await expect.poll(() => disk.free - disk.held()).toBeGreaterThan(films * 100 * MB);
+  };
+  await makeRoom(39);
+  const left = await areThere();
+  expect(left).toEqual(films.map((_, index) => index >= left.indexOf(true)));
+  expect(left).toContain(true);
+  for (let sent = 0; sent < 300; sent++) expect(await sendToGroup(3)).toBe(200);
+  for (let day = 0; day < 20; day++) {
+    await makeRoom(35);
+    expect(await sendFile(100)).toBe(200);
+  }
+  expect(await isThere(unread)).toBe(true);
+  expect(await look()).toContain(text);
+  expect(await look()).not.toContain(recording);
+
+  // He is away, and nothing is left that he has already.
+  disk.free = 0;
+  await pass(31, true);
+  await expect.poll(() => isThere(unread)).toBe(false);
+  expect(await look()).toContain(unread);
 });

@@ -20,6 +20,7 @@ import type { Aftermath, Route, Server } from './ground/server';
 import { serveSite } from './ground/site';
 import { createTries } from './ground/tries';
 import { codeLetter, senderMailbox } from './records/email-sender';
+import { createRoomMaker } from './records/envelope-content';
 import { createInstances } from './records/instances';
 import { personByToken, wasDeleted } from './records/people';
 import { openRelaySocket, serveRelay } from './relay/relay';
@@ -191,6 +192,7 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
     // An area refers to those above it in the list.
     works: works.toReversed(),
     expiring: areas.flatMap(area => area.expiring ?? []),
+    makeRoom: createRoomMaker(server),
   });
   // An earlier run may have left something.
   clearing.soon();

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { deriveBoxKey } from '@/basics/box-key';
 import { type RunningServer, startServer } from './start';
 import { randomHex, registeredPerson, type TestPerson } from './testing/test-person';
@@ -15,6 +15,9 @@ beforeAll(async () => {
   server = await startServer({ development: true, administrators, log: () => {} });
   zoya = await registeredPerson('zoya', server);
   administrators.push(zoya.login);
+});
+afterEach(() => {
+  disk.free = 2 ** 40;
 });
 afterAll(() => server.close());
 
@@ -136,8 +139,10 @@ it('a file is read from its sealed parts, a recording from its message', async (
 
 it('a file goes with its request, and until then counts for whoever has sent it', async () => {
   const announceFilm = () => announceFile(100 * 2 ** 20, 400);
+  // There is room for two.
+  disk.free = 2 ** 29 + 250 * 2 ** 20;
   const { id } = await announceFilm();
-  for (let sent = 1; sent < 40; sent++) await announceFilm();
+  await announceFilm();
   await thread();
   expect(await announceFilm()).toMatchObject({ status: 429 });
   await write('receipt', { messageDeletion: { v: 1, ids: [id] } });
@@ -146,13 +151,12 @@ it('a file goes with its request, and until then counts for whoever has sent it'
 });
 
 it('a recording counts, too, as long as administrators may hear it', async () => {
-  // Of this, a sender's part are 8 MB.
-  disk.free = 2 ** 29 + 4 * 2 ** 23;
   const voice = { mime: 'audio/mp4', duration: 60, bytes: 2_700_000, base64: 'QUJD'.repeat(900_000) };
   for (let sent = 0; sent < 2; sent++) await write('voice', { voice });
   await thread();
+  // The file alone would fit.
+  disk.free = 2 ** 29 + 5.5 * 2 ** 20;
   const { status } = await announceFile(2 ** 22, 16);
-  disk.free = 2 ** 40;
   expect(status).toBe(429);
 });
 

@@ -54,4 +54,20 @@ export const tableSteps: readonly TableStep[] = [
       INSERT INTO waiting_sums SELECT sender, room, sum(max(length(payload) + length(coalesce(metadata, '')), 4096))
         FROM secure_log GROUP BY sender, room`,
   },
+  {
+    // Sums that posts were held against: what people have is counted anew at each start.
+    table: 'envelopes',
+    sql: `
+      DROP TRIGGER IF EXISTS sum_posted;
+      DROP TRIGGER IF EXISTS sum_settled;
+      DROP TRIGGER IF EXISTS sum_dropped;
+      DROP TRIGGER IF EXISTS sum_logged;
+      DROP TRIGGER IF EXISTS sum_unlogged;
+      DROP TRIGGER IF EXISTS count_group_message;
+      DROP TRIGGER IF EXISTS count_emptied_message;
+      DROP TRIGGER IF EXISTS count_dropped_message;
+      DROP INDEX IF EXISTS secure_files_by_device;
+      DROP TABLE IF EXISTS waiting_sums;
+      DROP TABLE IF EXISTS group_bytes`,
+  },
 ];

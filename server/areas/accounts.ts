@@ -281,6 +281,4 @@ function forgetPerson(server: Server, key: string): void {
   sql(`DELETE FROM group_members WHERE person = ? AND state = 'invited'`).run(key);
   forgetUnseenGroups(server, 'person', key);
   sql('DELETE FROM people WHERE key = ?').run(key);
-  // Nothing of theirs waits any more, but these still say who has written to whom.
-  sql('DELETE FROM waiting_sums WHERE bytes = 0 AND ? IN (sender, place)').run(key);
 }

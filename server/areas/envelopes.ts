@@ -27,8 +27,9 @@ const readDevice = (value: unknown) => (value === undefined ? undefined : readId
 export const envelopes: Area = {
   tables: inboxTables,
   expiring: ['envelopes'],
-  // Of secure rooms, too.
-  holdings: [{ table: 'waiting_sums', owner: sum => `${sum}.sender`, bytes: sum => `${sum}.bytes` }],
+  holdings: [
+    { table: 'envelopes', owner: row => `${row}.sender`, bytes: row => `coalesce(length(${row}.ciphertext), 0)` },
+  ],
   open: server => ({
     routes: {
       'POST /api/envelope': forPeople(({ body }, caller) => {

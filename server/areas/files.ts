@@ -4,11 +4,12 @@ import {
   ORDINARY_VIDEO_MAX_BYTES,
   partCount,
 } from '@/core/formats/attachment-limits';
+import { requireSenderRoom } from '../ground/disk-room';
 import { invalid, readBox, readId, readInteger, readKey, readList } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
-import { clearsContent, endsWithEnvelope, requireContentRoom } from '../records/envelope-content';
+import { clearsContent, endsWithEnvelope } from '../records/envelope-content';
 import {
   BATCH_OFFERS,
   FILE_PARTS_OFFER,
@@ -32,8 +33,6 @@ import {
 import { envelopeState, idTaken, LONGEST_CIPHERTEXT, postEnvelope, RETENTION_MS, WAITING_MS } from '../records/inbox';
 import { hasBlocked, isPaired, requirePair } from '../records/pairs';
 
-/** Every part counts as a full one, and the headers as they are. */
-const ROOM = { table: 'files', size: `parts * ${FILE_PART_BYTES} + length(ciphertext)` } as const;
 /** From the last start of its upload on. Its message is posted when that ends, and must not outlive it. */
 const FILE_MS = WAITING_MS + 86_400_000;
 
@@ -68,6 +67,7 @@ export const files: Area = {
       UNIQUE (sender, id)
     ) STRICT;
     CREATE INDEX IF NOT EXISTS files_between ON files (recipient, sender);
+    CREATE INDEX IF NOT EXISTS open_files ON files (expires) WHERE state = 'open';
     CREATE INDEX IF NOT EXISTS files_by_expiry ON files (expires);${partTable('file_parts', 'files')}`,
   expiring: ['files'],
   holdings: [
@@ -178,7 +178,7 @@ function startFile(server: Server, sender: string, { body }: Request): unknown {
     sql('UPDATE files SET expires = ? WHERE file = ?').run(server.now() + FILE_MS, file.file);
   }
   if (!file && envelope !== 'taken') {
-    requireContentRoom(server, ROOM, sender, recipient, parts * FILE_PART_BYTES + header.ciphertext.length);
+    requireSenderRoom(server, sender, parts * FILE_PART_BYTES + header.ciphertext.length);
     sql(
       `INSERT INTO files (sender, recipient, id, state, bytes, parts, expires, header_digest, nonce, ciphertext)
        VALUES (?, ?, ?, 'open', ?, ?, ?, ?, ?, ?)`,

@@ -1,9 +1,8 @@
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import { deleteOne } from '../ground/clearing';
+import { requireSenderRoom } from '../ground/disk-room';
 import { readId, readKey } from '../ground/fields';
-import { tooMuchWaiting } from '../ground/refusal';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
-import { requireContentShare } from '../records/envelope-content';
 import {
   BATCH_OFFERS,
   FILE_PARTS_TYPE,
@@ -29,8 +28,6 @@ import { findMessage, findReadableRow, isAuthorThere } from '../records/group-me
 import { type Member, requireMember, requireSeen } from '../records/groups';
 import { idTaken } from '../records/inbox';
 
-/** What one sender may have in all groups together; every part counts as a full one. */
-const MOST_PARTS = (4 * 2 ** 30) / FILE_PART_BYTES;
 /** How long an upload waits for its message, or to be continued. */
 const UPLOAD_MS = 2 * 86_400_000;
 
@@ -120,9 +117,7 @@ function startFile(server: Server, author: Member, body: Request['body']): Group
     if (!message) sql('UPDATE group_files SET expires = ? WHERE file = ?').run(expires, held.file);
     return held;
   }
-  const waiting = sql<{ parts: number }>('SELECT total(parts) AS parts FROM group_files WHERE sender = ?').get(person)!;
-  requireContentShare(server, person, size.parts * FILE_PART_BYTES, () => waiting.parts * FILE_PART_BYTES);
-  if (waiting.parts + size.parts > MOST_PARTS) throw tooMuchWaiting();
+  requireSenderRoom(server, person, size.parts * FILE_PART_BYTES);
   sql('INSERT INTO group_files (group_id, sender, id, bytes, parts, expires) VALUES (?, ?, ?, ?, ?, ?)').run(
     ...[groupId, person, id, size.bytes, size.parts, expires],
   );

@@ -53,7 +53,14 @@ const HIGHEST_SEQ = Number.MAX_SAFE_INTEGER;
 export const groupHistory: Area = {
   tables: groupMessageTables,
   expiring: ['group_messages'],
-  holdings: [{ table: 'group_bytes', owner: sum => `${sum}.sender`, bytes: sum => `${sum}.bytes` }],
+  holdings: [
+    {
+      table: 'group_messages',
+      owner: message => `${message}.sender`,
+      bytes: message => `${message}.size`,
+      length: message => `coalesce(length(${message}.ciphertext), 0)`,
+    },
+  ],
   open(server) {
     const { sql } = server;
     // Before anything is cleared away: the server may have been off for weeks.

@@ -1,9 +1,9 @@
 import type { UnknownRecord } from '@/basics/record-checks';
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
+import { requireSenderRoom } from '../ground/disk-room';
 import { readId, readKey, readQueryInteger, readRecord } from '../ground/fields';
-import { Refusal, tooMuchWaiting } from '../ground/refusal';
+import { Refusal } from '../ground/refusal';
 import { type Area, forPeople, OK, type Request, type Route, type Server } from '../ground/server';
-import { requireContentShare } from '../records/envelope-content';
 import { FILE_PARTS_OFFER, FILE_PARTS_TYPE, LONGEST_BATCH, type PartBytes } from '../records/file-part-frames';
 import {
   frameReply,
@@ -22,7 +22,7 @@ import {
 import { readFileSize } from '../records/group-files';
 import { idTaken, RETENTION_MS } from '../records/inbox';
 import type { Person } from '../records/people';
-import { DEVICES_OF_OWNER, findDevice, ownerOfDevice, requireDevice } from '../records/secure-devices';
+import { findDevice, ownerOfDevice, requireDevice } from '../records/secure-devices';
 import { requireAddressed, requireStay } from '../records/secure-rooms';
 import { SECURE_PREFIX } from './secure-devices';
 
@@ -32,8 +32,6 @@ type SecureFile = PartedFile & {
   readonly seq: number;
 };
 
-/** What one person may have in all rooms together; every part counts as a full one. */
-const MOST_PARTS = (4 * 2 ** 30) / FILE_PART_BYTES;
 const TABLE = 'secure_file_parts';
 
 /** Files of secure rooms. Their keys travel inside the messages. */
@@ -51,7 +49,6 @@ export const secureFiles: Area = {
       expires INTEGER NOT NULL,
       UNIQUE (room, device, id)
     ) STRICT;
-    CREATE INDEX IF NOT EXISTS secure_files_by_device ON secure_files (device, parts);
     CREATE INDEX IF NOT EXISTS secure_files_by_expiry ON secure_files (expires);
     ${partTable(TABLE, 'secure_files')}`,
   expiring: ['secure_files'],
@@ -124,12 +121,7 @@ function startFile(server: Server, room: string, device: string, id: string, bod
   if (held && held.bytes !== bytes) throw idTaken();
   if (held) return held;
   const { lastSeq } = requireAddressed(server, room, device, body);
-  const waiting = sql<{ parts: number }>(
-    `SELECT total(parts) AS parts FROM secure_files WHERE device IN (${DEVICES_OF_OWNER})`,
-  ).get(device)!;
-  const sender = findDevice(server, device)!.person;
-  requireContentShare(server, sender, parts * FILE_PART_BYTES, () => waiting.parts * FILE_PART_BYTES);
-  if (waiting.parts + parts > MOST_PARTS) throw tooMuchWaiting();
+  requireSenderRoom(server, findDevice(server, device)!.person, parts * FILE_PART_BYTES);
   sql('INSERT INTO secure_files (room, device, id, bytes, parts, seq, expires) VALUES (?, ?, ?, ?, ?, ?, ?)').run(
     ...[room, device, id, bytes, parts, lastSeq, now() + RETENTION_MS],
   );

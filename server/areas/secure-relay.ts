@@ -73,6 +73,13 @@ export const secureRelay: Area = {
     ) STRICT;
     CREATE INDEX IF NOT EXISTS secure_claims_by_expiry ON secure_claims (expires);`,
   expiring: ['secure_log', 'secure_messages', 'secure_claims'],
+  holdings: [
+    {
+      table: 'secure_log',
+      owner: entry => `${entry}.sender`,
+      bytes: entry => `length(${entry}.payload) + length(coalesce(${entry}.metadata, ''))`,
+    },
+  ],
   open: server => ({ routes: server.settings.hasSecureRelay ? relayRoutes(server) : {} }),
 };
 

@@ -1,11 +1,10 @@
 import type { UnknownRecord } from '@/basics/record-checks';
+import { requireSenderRoom } from '../ground/disk-room';
 import { readId, readKey } from '../ground/fields';
-import { tooMuchWaiting } from '../ground/refusal';
 import { type Area, type AreaWork, forPeople, type Request, type Server } from '../ground/server';
-import { requireContentShare } from '../records/envelope-content';
 import { idTaken, RETENTION_MS } from '../records/inbox';
 import type { Person } from '../records/people';
-import { DEVICES_OF_OWNER, ownerOfDevice, requireDevice } from '../records/secure-devices';
+import { ownerOfDevice, requireDevice } from '../records/secure-devices';
 import { requireAddressed, requireStay } from '../records/secure-rooms';
 import {
   downloadReply,
@@ -22,7 +21,6 @@ import {
   VIDEO_COLUMNS,
 } from '../records/streamed-videos';
 import {
-  MOST_WAITING_BYTES,
   SEGMENTS_OFFER,
   type StreamedVideo,
   segmentTable,
@@ -120,12 +118,7 @@ function openVideos(server: Server): AreaWork {
     }
     if (!mayBegin) throw goneVideo(404);
     const { lastSeq } = requireAddressed(server, room, device, body);
-    const waiting = sql<{ bytes: number }>(
-      `SELECT total(reserved_bytes) AS bytes FROM secure_videos
-       WHERE device IN (${DEVICES_OF_OWNER}) AND state IN ('open', 'final')`,
-    ).get(device)!;
-    requireContentShare(server, caller.key, size.reservedBytes, () => waiting.bytes);
-    if (waiting.bytes + size.reservedBytes > MOST_WAITING_BYTES) throw tooMuchWaiting();
+    requireSenderRoom(server, caller.key, size.reservedBytes);
     sql(
       `INSERT INTO secure_videos
          (room, device, id, epoch, policy_digest, seq, source_bytes, reserved_bytes, max_segments, expires)

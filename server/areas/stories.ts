@@ -2,6 +2,7 @@ import { FILE_PART_BYTES, ORDINARY_FILE_MAX_BYTES, partCount } from '@/core/form
 import { MAX_STORIES, STATUS_STORY_DURATION_MS } from '@/core/formats/status-limits';
 import { isReaction } from '@/model/messages/reactions';
 import { deleteOne } from '../ground/clearing';
+import { requireSenderRoom } from '../ground/disk-room';
 import {
   invalid,
   readBox,
@@ -17,7 +18,6 @@ import {
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople, OK, type Request, type Route, type Server } from '../ground/server';
-import { requireContentShare } from '../records/envelope-content';
 import { fullParts, keepParts, loadPart, type PartTable, partTable, storedParts } from '../records/file-parts';
 import { idTaken } from '../records/inbox';
 import { isPaired } from '../records/pairs';
@@ -261,8 +261,7 @@ function startStory(
     sql('DELETE FROM stories WHERE file = ?').run(held.file);
   }
   requireRoom(server, owner);
-  const own = sql<{ parts: number }>('SELECT total(parts) AS parts FROM stories WHERE owner = ?');
-  requireContentShare(server, owner, body.parts * FILE_PART_BYTES, () => own.get(owner)!.parts * FILE_PART_BYTES);
+  requireSenderRoom(server, owner, body.parts * FILE_PART_BYTES);
   // Of uploads that were given up, the oldest go first.
   sql(
     `DELETE FROM stories WHERE file IN (

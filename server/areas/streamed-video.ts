@@ -1,8 +1,9 @@
+import { requireSenderRoom } from '../ground/disk-room';
 import { type BoxBytes, readBox, readId, readKey } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople, OK, type Request, type Server } from '../ground/server';
-import { clearsContent, endsWithEnvelope, requireContentRoom } from '../records/envelope-content';
+import { clearsContent, endsWithEnvelope } from '../records/envelope-content';
 import { dropUnwanted, envelopeState, idTaken, postEnvelope, WAITING_MS, withdrawEnvelope } from '../records/inbox';
 import { hasBlocked, isPaired, requirePair } from '../records/pairs';
 import {
@@ -59,6 +60,7 @@ export const streamedVideo: Area = {
       UNIQUE (sender, id)
     ) STRICT;
     CREATE INDEX IF NOT EXISTS videos_by_recipient ON videos (recipient);
+    CREATE INDEX IF NOT EXISTS open_videos ON videos (expires) WHERE state IN ('open', 'final');
     CREATE INDEX IF NOT EXISTS videos_by_expiry ON videos (expires);
     ${segmentTable(TABLES.segments, TABLES.videos)}`,
   expiring: ['videos'],
@@ -179,7 +181,7 @@ function startVideo(server: Server, sender: string, start: Start): unknown {
   if (video?.state === 'withdrawn' || envelope === 'withdrawn') throw goneVideo();
   if (video && !isSameVideo(video, start)) throw idTaken();
   if (!video && envelope !== 'taken') {
-    requireContentRoom(server, { table: 'videos', size: 'reserved_bytes' }, sender, recipient, start.reservedBytes);
+    requireSenderRoom(server, sender, start.reservedBytes);
     sql(
       `INSERT INTO videos (sender, recipient, id, state, source_bytes, reserved_bytes, max_segments, header_digest, expires)
        VALUES (?, ?, ?, 'open', ?, ?, ?, ?, ?)`,

@@ -78,12 +78,14 @@ type Means = {
   readonly works: readonly AreaWork[];
   /** Tables whose rows go when their time has come. Nothing waits for it: every reader looks at `expires` itself. */
   readonly expiring: readonly string[];
+  /** Deletes one thing that may go before its time, and tells whether there was any, and a need. */
+  makeRoom(): boolean;
   now(): number;
   log(line: string): void;
 };
 
 /** Deletes what is noted and what has expired, a portion now and the others while people are answered in between. */
-export function createClearingUp({ database, sql, works, expiring, now, log }: Means) {
+export function createClearingUp({ database, sql, works, expiring, makeRoom, now, log }: Means) {
   let next: NodeJS.Immediate | undefined;
   let later: NodeJS.Timeout | undefined;
   /** Notes that have failed wait until everything else is done. */
@@ -122,6 +124,7 @@ export function createClearingUp({ database, sql, works, expiring, now, log }: M
       const drop = sql(`DELETE FROM ${table} WHERE expires <= ? LIMIT 1`);
       while (drop.run(now()).changes > 0) if (performance.now() > end) return true;
     }
+    while (makeRoom()) if (performance.now() > end) return true;
     failed.clear();
     return false;
   }

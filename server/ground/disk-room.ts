@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3';
 import type { Sql } from './database';
 import { freeBytes } from './host-load';
-import { Refusal } from './refusal';
+import { Refusal, tooMuchWaiting } from './refusal';
 
 /**
  * What stays free on the disk for what is shorter. On a full one the server couldn't even forget what people have received, and
@@ -9,47 +9,49 @@ import { Refusal } from './refusal';
  */
 const KEPT_FREE = { short: 2 ** 26, text: 2 ** 27, large: 2 ** 29 };
 const LONGEST_SHORT = 2 ** 12;
-const LONGEST_TEXT = 2 ** 16;
-/** With less than that, what needn't stay is cleared away before anything has to be refused. */
-const FREE_ENOUGH = 2 ** 30;
-/** Of what is free, one sender may have so much waiting, wherever it waits. Short texts always have a place. */
-const SHARE = 1 / 4;
-/**
- * Of their share, a sender may always have so much in each place: with one contact, in all groups, as statuses. Whoever fetches
- * nothing for a year keeps them from nobody else.
- */
-const IN_ONE_PLACE = 1 / 32;
+export const LONGEST_TEXT = 2 ** 16;
+/** The shortest counts as much, which is about what its rows take. */
+const LEAST_BYTES = 2 ** 12;
+/** Room is made while there is still so much more than whoever has most waiting: nobody is refused before that. */
+const AHEAD = 2 ** 30;
 
 type Place = {
   readonly folder: string;
   readonly sql: Sql;
 };
 
-/** A table that says what people have on the disk. `row` names the row in both texts, and its owner never changes. */
+/** A table that says what people have on the disk. `row` names the row in all texts, and its owner never changes. */
 export type Holding = {
   readonly table: string;
   owner(row: string): string;
   /** What it may grow to counts from the start. */
   bytes(row: string): string;
+  /** How long it is for a reader, where `bytes` has something for each of them. */
+  length?(row: string): string;
 };
 
-/** Counts once what everybody has on the disk. From then on triggers keep the sums, as long as the server runs. */
+/**
+ * Counts once what everybody has on the disk, texts apart from what is longer. From then on triggers keep the sums, as long as the
+ * server runs.
+ */
 export function countHoldings(database: Database, holdings: readonly Holding[]): void {
-  database.exec('CREATE TEMP TABLE held_bytes (person TEXT PRIMARY KEY, bytes INTEGER NOT NULL)');
-  const add = 'ON CONFLICT DO UPDATE SET bytes = bytes + excluded.bytes';
-  for (const { table, owner, bytes } of holdings) {
+  database.exec(
+    'CREATE TEMP TABLE held_bytes (person TEXT, is_large INTEGER, bytes INTEGER NOT NULL, PRIMARY KEY (person, is_large))',
+  );
+  const add = 'ON CONFLICT DO UPDATE SET bytes = bytes + excluded.bytes;';
+  for (const { table, owner, length, ...holding } of holdings) {
+    const bytes = (row: string) => `iif(${holding.bytes(row)} > 0, max(${holding.bytes(row)}, ${LEAST_BYTES}), 0)`;
+    const isLarge = (row: string) => `${(length ?? bytes)(row)} > ${LONGEST_TEXT}`;
+    const hold = `INSERT INTO held_bytes VALUES (${owner('NEW')}, ${isLarge('NEW')}, ${bytes('NEW')}) ${add}`;
+    const release = `UPDATE held_bytes SET bytes = bytes - ${bytes('OLD')}
+      WHERE person = ${owner('OLD')} AND is_large = (${isLarge('OLD')});`;
     database.exec(`
-      INSERT INTO held_bytes SELECT ${owner(table)} AS person, CAST(total(${bytes(table)}) AS INTEGER) FROM ${table}
-        WHERE person IS NOT NULL GROUP BY person ${add};
-      CREATE TEMP TRIGGER hold_${table} AFTER INSERT ON main.${table} BEGIN
-        INSERT INTO held_bytes VALUES (${owner('NEW')}, ${bytes('NEW')}) ${add};
-      END;
-      CREATE TEMP TRIGGER hold_changed_${table} AFTER UPDATE ON main.${table} BEGIN
-        UPDATE held_bytes SET bytes = bytes + ${bytes('NEW')} - ${bytes('OLD')} WHERE person = ${owner('NEW')};
-      END;
-      CREATE TEMP TRIGGER release_${table} AFTER DELETE ON main.${table} BEGIN
-        UPDATE held_bytes SET bytes = bytes - ${bytes('OLD')} WHERE person = ${owner('OLD')};
-      END;`);
+      INSERT INTO held_bytes SELECT ${owner(table)} AS person, ${isLarge(table)}, ${bytes(table)} AS held
+        FROM ${table} WHERE held > 0 AND person IS NOT NULL ${add}
+      CREATE TEMP TRIGGER hold_${table} AFTER INSERT ON main.${table} BEGIN ${hold} END;
+      CREATE TEMP TRIGGER hold_changed_${table} AFTER UPDATE ON main.${table} WHEN ${bytes('NEW')} <> ${bytes('OLD')}
+        BEGIN ${release} ${hold} END;
+      CREATE TEMP TRIGGER release_${table} AFTER DELETE ON main.${table} BEGIN ${release} END;`);
   }
 }
 
@@ -61,38 +63,36 @@ function freeRoom({ folder, sql }: Place): number {
   return freeBytes(folder) + inside;
 }
 
-export const isDiskFilling = (server: Place): boolean => freeRoom(server) < FREE_ENOUGH;
+/** Only texts are taken any more. */
+export const isDiskFull = (server: Place): boolean => freeRoom(server) < KEPT_FREE.large;
 
-/** What one sender may have of the disk. */
-export const shareOfDisk = (server: Place): number => SHARE * freeRoom(server);
-
-/** Refuses content while the disk is nearly full. */
-export function requireDiskRoom(server: Place, bytes: number): void {
-  const kind = bytes <= LONGEST_SHORT ? 'short' : bytes <= LONGEST_TEXT ? 'text' : 'large';
-  if (freeRoom(server) < KEPT_FREE[kind]) throw fullDisk();
+/** Whoever has most waiting would soon be refused. What belonged to a deleted account is only still to be cleared away. */
+export function isRoomNeeded(server: Place): boolean {
+  const { most } = server
+    .sql<{ most: number }>(
+      'SELECT coalesce(max(bytes), 0) AS most FROM held_bytes JOIN people ON key = person WHERE is_large',
+    )
+    .get()!;
+  return freeRoom(server) < most + AHEAD;
 }
 
-/** Apps try again later what was answered so. */
-const fullDisk = () => new Refusal(429, 'На сервере сейчас мало места. Попробуйте позже.');
+/** Refuses content while the disk is nearly full, and tells how much room there is for what is as long. */
+export function requireDiskRoom(server: Place, bytes: number): number {
+  const kind = bytes <= LONGEST_SHORT ? 'short' : bytes <= LONGEST_TEXT ? 'text' : 'large';
+  const room = freeRoom(server) - KEPT_FREE[kind];
+  // Apps try again later what was answered so.
+  if (room < 0) throw new Refusal(429, 'На сервере сейчас мало места. Попробуйте позже.');
+  return room;
+}
 
 /**
- * Refuses before it begins what would leave others too little of the disk, unless enough of what may go does so: `drops` let it go
- * piece by piece, one after the other. `inPlace` counts what the sender has where it goes, which is seldom asked.
+ * Refuses before it begins what would give its sender more of the disk than is left for everybody. Texts are held against texts
+ * alone: they go, whatever films wait.
  */
-export function requireDiskShare(
-  server: Place,
-  sender: string,
-  bytes: number,
-  inPlace: () => number,
-  ...drops: readonly Iterable<unknown>[]
-): void {
-  requireDiskRoom(server, bytes);
-  const held = server.sql<{ bytes: number }>('SELECT bytes FROM held_bytes WHERE person = ?');
-  const hasRoom = () => {
-    const share = shareOfDisk(server) - SHARE * KEPT_FREE.large;
-    return (held.get(sender)?.bytes ?? 0) + bytes <= share || inPlace() + bytes <= IN_ONE_PLACE * share;
-  };
-  if (bytes <= LONGEST_TEXT || hasRoom()) return;
-  for (const drop of drops) for (const _ of drop) if (hasRoom()) return;
-  throw fullDisk();
+export function requireSenderRoom(server: Place, sender: string, bytes: number): void {
+  const room = requireDiskRoom(server, bytes);
+  const held = server
+    .sql<{ bytes: number }>('SELECT bytes FROM held_bytes WHERE person = ? AND is_large = ?')
+    .get(sender, bytes > LONGEST_TEXT ? 1 : 0);
+  if ((held?.bytes ?? 0) + bytes > room) throw tooMuchWaiting();
 }

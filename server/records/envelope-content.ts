@@ -1,76 +1,70 @@
 import { type Clearing, deleteOne } from '../ground/clearing';
-import { requireDiskShare } from '../ground/disk-room';
-import { tooMuchWaiting } from '../ground/refusal';
+import { isDiskFull, isRoomNeeded } from '../ground/disk-room';
 import type { Aftermath, Server } from '../ground/server';
-import { findRoom, type Held } from './sender-room';
+import { finish, giveUpSilentDevice, IS_LATE_RECORDING, TAKEN, WAITING } from './inbox';
 
-/** What one sender may have here for one person, of files and of videos each. */
-const MOST_BYTES = 4 * 2 ** 30;
-/** The smallest one counts as much: every start looks at all of them. */
-const LEAST_BYTES = 2 ** 18;
+const DAY_MS = 86_400_000;
+/** For a device that hasn't asked for so long, what is large waits only as long as there is room, and texts while there is any. */
+const AWAY_MS = { large: 30 * DAY_MS, text: 90 * DAY_MS };
+/** It may have to look at all that waits: it finds many at once, and when there is none it tries again only after a while. */
+const MOST_FOUND = 100;
+const SEARCH_MS = 600_000;
+
+/** When the last device that still waits for an envelope has asked: one of those that are late, or any, if nobody has it. */
+const LAST_ASKED = {
+  [TAKEN]:
+    'SELECT max(seen) FROM late_envelopes JOIN inbox_devices USING (device) WHERE late_envelopes.seq = envelopes.seq',
+  [WAITING]: 'SELECT max(seen) FROM inbox_devices WHERE owner = envelopes.recipient',
+};
 
 /**
- * Refuses a file or video while too much of what its sender has sent before still waits. What waits for people's other devices
- * alone gives way before that: these learn that it is gone.
+ * Where room is needed, lets go of the file, film or recording that has waited longest for devices that nobody uses. What another
+ * device of the person has goes first. Of a file the message stays, which says that it is gone. Texts free little, and go last.
  */
-export function requireContentRoom(
-  server: Server,
-  { table, size }: { readonly table: 'files' | 'videos'; readonly size: string },
-  sender: string,
-  recipient: string,
-  bytes: number,
-): void {
-  const { sql } = server;
-  const ofAll = `${table} WHERE sender = @sender AND state IN ('open', 'final')`;
-  const rows = { all: ofAll, one: `${ofAll} AND recipient = @recipient` };
-  const counted = `max(${size}, ${LEAST_BYTES})`;
-  const held: Held = {
-    most: MOST_BYTES,
-    count: extent =>
-      sql<{ bytes: number }>(`SELECT total(${counted}) AS bytes FROM ${rows[extent]}`).get({ sender, recipient })!
-        .bytes,
-    *dropLate(extent) {
-      const late = sql<{ recipient: string; id: string; bytes: number }>(
-        `SELECT recipient, id, ${counted} AS bytes FROM ${rows[extent]} AND EXISTS (
-           SELECT 1 FROM envelopes JOIN late_envelopes USING (seq)
-           WHERE recipient = ${table}.recipient AND envelopes.sender = ${table}.sender AND envelopes.id = ${table}.id)
-         ORDER BY rowid`,
-      );
-      for (const oldest of late.all({ sender, recipient })) {
-        server.follow.finished(oldest.recipient, sender, oldest.id);
-        yield oldest.bytes;
+export function createRoomMaker(server: Server): () => boolean {
+  let found: Content[] = [];
+  let nextSearch = 0;
+  return () => {
+    // Whose device comes back until the next need loses nothing.
+    if (!isRoomNeeded(server)) found = [];
+    else if (found.length === 0 && server.now() >= nextSearch) {
+      found = findLongestWaiting(server, TAKEN);
+      if (found.length === 0) found = findLongestWaiting(server, WAITING);
+      if (found.length === 0) {
+        nextSearch = server.now() + SEARCH_MS;
+        if (isDiskFull(server)) giveUpSilentDevice(server, AWAY_MS.text);
       }
-    },
+    }
+    const oldest = found.shift();
+    if (oldest) drop(server, oldest);
+    return oldest !== undefined;
   };
-  const counts = Math.max(bytes, LEAST_BYTES);
-  requireContentShare(server, sender, counts, () => held.count('one'));
-  if (!findRoom(counts, held)) throw tooMuchWaiting();
 }
 
-/**
- * Refuses content that would leave others too little of the disk, wherever it goes. Files and videos of its sender that wait for
- * people's other devices alone give way before that, and then what `drop` lets go.
- */
-export function requireContentShare(
-  server: Server,
-  sender: string,
-  bytes: number,
-  inPlace: () => number,
-  drop: Iterable<unknown> = [],
-): void {
-  requireDiskShare(server, sender, bytes, inPlace, dropLateContent(server, sender), drop);
+type Content = {
+  readonly kind: 'files' | 'videos' | 'recording';
+  readonly recipient: string;
+  readonly sender: string;
+  readonly id: string;
+};
+
+function findLongestWaiting(server: Server, state: typeof TAKEN | typeof WAITING): Content[] {
+  const isSpare = `envelopes.state = ${state} AND (${LAST_ASKED[state]}) <= @before`;
+  const contentOf = (table: string, isThere: string) => `
+    SELECT '${table}' AS kind, ${table}.expires AS until, recipient, sender, id
+    FROM ${table} CROSS JOIN envelopes USING (recipient, sender, id) WHERE ${table}.state ${isThere} AND ${isSpare}`;
+  return server
+    .sql<Content>(
+      `${contentOf('files', "= 'open'")} UNION ALL ${contentOf('videos', "IN ('open', 'final')")} UNION ALL
+       SELECT 'recording', expires, recipient, sender, id FROM envelopes WHERE ${IS_LATE_RECORDING} AND ${isSpare}
+       ORDER BY until LIMIT ${MOST_FOUND}`,
+    )
+    .all({ before: server.now() - AWAY_MS.large });
 }
 
-/** The oldest first. */
-function* dropLateContent({ sql, follow }: Server, sender: string): Iterable<void> {
-  const late = sql<{ recipient: string; id: string }>(
-    `SELECT recipient, id FROM (
-       SELECT recipient, id FROM files WHERE sender = @sender AND state = 'open'
-       UNION ALL SELECT recipient, id FROM videos WHERE sender = @sender AND state IN ('open', 'final')
-     ) CROSS JOIN envelopes USING (recipient, id)
-     WHERE sender = @sender AND EXISTS (SELECT 1 FROM late_envelopes WHERE late_envelopes.seq = envelopes.seq) ORDER BY seq`,
-  );
-  for (const { recipient, id } of late.all({ sender })) yield follow.finished(recipient, sender, id);
+function drop(server: Server, { kind, recipient, sender, id }: Content): void {
+  if (kind === 'recording') finish(server, recipient, sender, id);
+  else server.sql(`DELETE FROM ${kind} WHERE sender = ? AND id = ?`).run(sender, id);
 }
 
 /** Lets what belongs to an envelope end with it. */

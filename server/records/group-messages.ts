@@ -1,17 +1,14 @@
 import { randomInt } from 'node:crypto';
 import { clearAway } from '../ground/clearing';
-import { shareOfDisk } from '../ground/disk-room';
+import { requireSenderRoom } from '../ground/disk-room';
 import type { BoxBytes } from '../ground/fields';
-import { Refusal, tooMuchWaiting } from '../ground/refusal';
+import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import type { Server } from '../ground/server';
-import { requireContentShare } from './envelope-content';
 import type { Member } from './groups';
-import { idTaken, LEAST_BYTES, RETENTION_MS } from './inbox';
+import { idTaken, RETENTION_MS } from './inbox';
 import { MOST_ITEMS, shareReply } from './inbox-reply';
 
-/** What one sender may have in all groups together, capsules included. */
-const MOST_BYTES = 2 ** 30;
 /** What one reply may hold, less the frame around its items. */
 const REPLY_BYTES = 2 * 2 ** 20 - 1024;
 /** Around the hex texts of one row. */
@@ -26,8 +23,7 @@ export const REJECTED = 3;
 
 /*
  * A message lies here once, with a row for each member of that moment: it holds the key, sealed for that person and stay. One
- * that was taken back leaves its id, so that a late repeat doesn't bring it again. The triggers keep the sum of what each
- * sender has here.
+ * that was taken back leaves its id, so that a late repeat doesn't bring it again. `size` is what all of it takes, with the keys.
  */
 export const groupMessageTables = `
   CREATE TABLE IF NOT EXISTS group_messages (
@@ -60,17 +56,7 @@ export const groupMessageTables = `
     UNIQUE (membership, seq)
   ) STRICT;
   CREATE INDEX IF NOT EXISTS group_rows_by_message ON group_rows (message, membership, read_at);
-  CREATE INDEX IF NOT EXISTS waiting_group_rows ON group_rows (membership, seq) WHERE state = ${WAITING};
-  CREATE TABLE IF NOT EXISTS group_bytes (sender TEXT PRIMARY KEY, bytes INTEGER NOT NULL) STRICT, WITHOUT ROWID;
-  CREATE TRIGGER IF NOT EXISTS count_group_message AFTER INSERT ON group_messages BEGIN
-    INSERT INTO group_bytes VALUES (NEW.sender, NEW.size) ON CONFLICT DO UPDATE SET bytes = bytes + excluded.bytes;
-  END;
-  CREATE TRIGGER IF NOT EXISTS count_emptied_message AFTER UPDATE OF size ON group_messages BEGIN
-    UPDATE group_bytes SET bytes = bytes - OLD.size + NEW.size WHERE sender = OLD.sender;
-  END;
-  CREATE TRIGGER IF NOT EXISTS count_dropped_message AFTER DELETE ON group_messages BEGIN
-    UPDATE group_bytes SET bytes = bytes - OLD.size WHERE sender = OLD.sender;
-  END;`;
+  CREATE INDEX IF NOT EXISTS waiting_group_rows ON group_rows (membership, seq) WHERE state = ${WAITING};`;
 
 export type GroupPost = {
   readonly id: string;
@@ -115,17 +101,14 @@ export function postToGroup(server: Server, author: Member, readers: readonly Me
   const { sql } = server;
   const now = server.now();
   const bytes = post.capsules.reduce((sum, { ciphertext }) => sum + ciphertext.length, post.payload.ciphertext.length);
-  const size = Math.max(bytes, LEAST_BYTES);
-  const held = sql<{ bytes: number }>('SELECT bytes FROM group_bytes WHERE sender = ?').get(author.person)?.bytes ?? 0;
-  requireContentShare(server, author.person, post.payload.ciphertext.length, () => held);
-  if (held + size > Math.min(MOST_BYTES, shareOfDisk(server))) throw tooMuchWaiting();
+  requireSenderRoom(server, author.person, post.payload.ciphertext.length);
   const { lastInsertRowid: message } = sql(
     `INSERT INTO group_messages
        (group_id, sender, id, author, revision, kind, created_at, expires, digest, size, nonce, ciphertext)
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
   ).run(
     ...[author.groupId, author.person, post.id, author.membership, post.revision, post.kind, now, now + RETENTION_MS],
-    ...[contentDigest(author.epoch, post), size, post.payload.nonce, post.payload.ciphertext],
+    ...[contentDigest(author.epoch, post), bytes, post.payload.nonce, post.payload.ciphertext],
   );
   const capsules = new Map(post.capsules.map(capsule => [capsule.recipient, capsule]));
   const count = sql<{ seq: number }>(

@@ -1,10 +1,9 @@
 import { clearAway, deleteSome } from '../ground/clearing';
-import { shareOfDisk } from '../ground/disk-room';
+import { LONGEST_TEXT, requireSenderRoom } from '../ground/disk-room';
 import type { BoxBytes } from '../ground/fields';
 import { Refusal, tooMuchWaiting } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import type { Server } from '../ground/server';
-import { requireContentShare } from './envelope-content';
 import {
   findDevice,
   isWaitedFor,
@@ -14,7 +13,6 @@ import {
   stopWaiting,
 } from './late-envelopes';
 import { isPaired } from './pairs';
-import { findRoom, type Held } from './sender-room';
 
 const DAY_MS = 86_400_000;
 export const RETENTION_MS = 30 * DAY_MS;
@@ -22,10 +20,6 @@ export const RETENTION_MS = 30 * DAY_MS;
 export const WAITING_MS = 365 * DAY_MS;
 const SIGNAL_MS = 120_000;
 
-/** Ciphertext that one sender may have waiting for one person, or in one secure room. */
-const MOST_WAITING_BYTES = 2 ** 30;
-/** The shortest counts as much, which is about what its rows take. */
-export const LEAST_BYTES = 2 ** 12;
 /** Signals of one sender that may wait for one person: a call takes a few dozen. */
 const MOST_WAITING_SIGNALS = 500;
 /** Hex characters of the longest ciphertext that a device opens, which is that of a recording. It fits into a reply. */
@@ -33,17 +27,16 @@ export const LONGEST_CIPHERTEXT = 7_500_032;
 
 /** States of an envelope. */
 export const WAITING = 0;
-const TAKEN = 1;
+export const TAKEN = 1;
 const WITHDRAWN = 2;
 
 /** One device has taken it, and others haven't. */
 const IS_LATE = `state = ${TAKEN} AND ciphertext IS NOT NULL`;
-export const countedBytes = (length: string) => `max(${length}, ${LEAST_BYTES})`;
+export const IS_LATE_RECORDING = `${IS_LATE} AND length(ciphertext) > ${LONGEST_TEXT}`;
 
 /*
  * An envelope that was taken or withdrawn leaves its row: a late repeat must neither be delivered again nor fail. Its
- * content goes with it, once no other device waits for that. The triggers keep the sum of what is there, so that no post has to
- * count it.
+ * content goes with it, once no other device waits for that.
  */
 export const inboxTables = `
   CREATE TABLE IF NOT EXISTS envelopes (
@@ -62,26 +55,8 @@ export const inboxTables = `
   CREATE INDEX IF NOT EXISTS waiting_by_sender ON envelopes (recipient, sender, is_message, seq)
     WHERE state = ${WAITING};
   CREATE INDEX IF NOT EXISTS late_by_sender ON envelopes (recipient, sender, seq) WHERE ${IS_LATE};
+  CREATE INDEX IF NOT EXISTS late_recordings ON envelopes (expires) WHERE ${IS_LATE_RECORDING};
   CREATE INDEX IF NOT EXISTS envelopes_by_expiry ON envelopes (expires);
-  CREATE TABLE IF NOT EXISTS waiting_sums (
-    sender TEXT NOT NULL,
-    place TEXT NOT NULL,
-    bytes INTEGER NOT NULL,
-    PRIMARY KEY (sender, place)
-  ) STRICT, WITHOUT ROWID;
-  CREATE TRIGGER IF NOT EXISTS sum_posted AFTER INSERT ON envelopes WHEN NEW.ciphertext IS NOT NULL BEGIN
-    INSERT INTO waiting_sums VALUES (NEW.sender, NEW.recipient, ${countedBytes('length(NEW.ciphertext)')})
-      ON CONFLICT DO UPDATE SET bytes = bytes + excluded.bytes;
-  END;
-  CREATE TRIGGER IF NOT EXISTS sum_settled AFTER UPDATE OF ciphertext ON envelopes
-    WHEN OLD.ciphertext IS NOT NULL AND NEW.ciphertext IS NULL BEGIN
-    UPDATE waiting_sums SET bytes = bytes - ${countedBytes('length(OLD.ciphertext)')}
-      WHERE sender = OLD.sender AND place = OLD.recipient;
-  END;
-  CREATE TRIGGER IF NOT EXISTS sum_dropped AFTER DELETE ON envelopes WHEN OLD.ciphertext IS NOT NULL BEGIN
-    UPDATE waiting_sums SET bytes = bytes - ${countedBytes('length(OLD.ciphertext)')}
-      WHERE sender = OLD.sender AND place = OLD.recipient;
-  END;
   ${lateEnvelopeTables}`;
 
 export type Post = {
@@ -103,7 +78,7 @@ export function postEnvelope(server: Server, { recipient, sender, id, kind, box,
   if (held && held.digest !== content) throw idTaken();
   if (held) return;
 
-  requireWaitingRoom(server, sender, recipient, box.ciphertext.length);
+  requireSenderRoom(server, sender, box.ciphertext.length);
   if (kind === 'signal' && waitingSignals(server, recipient, sender) >= MOST_WAITING_SIGNALS) throw tooMuchWaiting();
   const isBrief = kind === 'signal' && !isCallLog;
   sql(
@@ -120,33 +95,6 @@ export function postEnvelope(server: Server, { recipient, sender, id, kind, box,
     box.ciphertext,
   );
   server.events.changed([recipient], 'personal');
-}
-
-/** Refuses what the server has no more room for until the person, or the room, has received what the sender sent before. */
-export function requireWaitingRoom(server: Server, sender: string, place: string, bytes: number): void {
-  const { sql } = server;
-  const ofAll = 'waiting_sums WHERE sender = @sender';
-  const sums = { all: ofAll, one: `${ofAll} AND place = @place` };
-  const late = sql<{ id: string; bytes: number }>(
-    `SELECT id, ${countedBytes('length(ciphertext)')} AS bytes FROM envelopes
-     WHERE recipient = ? AND sender = ? AND ${IS_LATE} ORDER BY seq LIMIT 1`,
-  );
-  const held: Held = {
-    most: Math.min(MOST_WAITING_BYTES, shareOfDisk(server)),
-    count: extent =>
-      sql<{ bytes: number }>(`SELECT total(bytes) AS bytes FROM ${sums[extent]}`).get({ sender, place })!.bytes,
-    *dropLate(extent) {
-      const places = sql<{ place: string }>(`SELECT place FROM ${sums[extent]} ORDER BY bytes DESC`);
-      for (const { place: recipient } of places.all({ sender, place })) {
-        for (let oldest = late.get(recipient, sender); oldest; oldest = late.get(recipient, sender)) {
-          finish(server, recipient, sender, oldest.id);
-          yield oldest.bytes;
-        }
-      }
-    },
-  };
-  requireContentShare(server, sender, bytes, () => held.count('one'), held.dropLate('all'));
-  if (!findRoom(Math.max(bytes, LEAST_BYTES), held)) throw tooMuchWaiting();
 }
 
 /** Clients tell it by `isTaken` from the other conflicts: what they have sent is here in another form. */
@@ -185,7 +133,7 @@ export function acknowledgeEnvelope(
 }
 
 /** All devices that are waited for have the envelope. */
-function finish(server: Server, recipient: string, sender: string, id: string): void {
+export function finish(server: Server, recipient: string, sender: string, id: string): void {
   takeEnvelope(server, recipient, sender, id);
   server.follow.finished(recipient, sender, id);
 }
@@ -278,8 +226,8 @@ export function dropLateEnvelope(server: Server, sender: string, id: string): vo
 }
 
 /** A person's device that was silent for too long loses what others of theirs have. Should it come back, it is a new one. */
-export function giveUpSilentDevice(server: Server): void {
-  const device = silentDevice(server);
+export function giveUpSilentDevice(server: Server, silence = WAITING_MS): void {
+  const device = silentDevice(server, silence);
   if (device === undefined) return;
   server.sql('UPDATE inbox_devices SET installation = device WHERE device = ?').run(device);
   clearAway(server, 'device', String(device));

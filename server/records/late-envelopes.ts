@@ -1,9 +1,6 @@
-import { isDiskFilling } from '../ground/disk-room';
 import type { Server } from '../ground/server';
 
 const DAY_MS = 86_400_000;
-/** For how long a device that nobody uses is waited for, while its owner uses another one: as long as for a person. */
-const SILENT_MS = 365 * DAY_MS;
 /** For so many other devices of a person an envelope stays that one of them has taken. */
 const MOST_WAITED_FOR = 20;
 
@@ -65,24 +62,13 @@ export function isWaitedFor({ sql }: Server, seq: number): boolean {
   return sql('SELECT 1 FROM late_envelopes WHERE seq = ?').get(seq) !== undefined;
 }
 
-/**
- * A device that needn't be waited for any more: it was silent for long, or for longest when the disk fills up. The last
- * one that somebody used is never among them.
- */
-export function silentDevice(server: Server): number | undefined {
-  const { sql, now } = server;
+/** A device that wasn't heard of for as long as `silence`. The last one that somebody used is never among them. */
+export function silentDevice({ sql, now }: Server, silence: number): number | undefined {
   // Its sight is noted once a day, so the later of two may be the earlier one within that.
-  const isNotLast = `EXISTS (SELECT 1 FROM inbox_devices AS other
-    WHERE other.owner = silent.owner AND other.seen > silent.seen + ${DAY_MS})`;
-  const found =
-    sql<{ device: number }>(
-      `SELECT device FROM inbox_devices AS silent WHERE seen <= ? AND ${isNotLast} ORDER BY seen LIMIT 1`,
-    ).get(now() - SILENT_MS) ??
-    (isDiskFilling(server)
-      ? sql<{ device: number }>(
-          `SELECT device FROM inbox_devices AS silent WHERE ${isNotLast}
-             AND EXISTS (SELECT 1 FROM late_envelopes WHERE late_envelopes.device = silent.device) ORDER BY seen LIMIT 1`,
-        ).get()
-      : undefined);
+  const found = sql<{ device: number }>(
+    `SELECT device FROM inbox_devices AS silent WHERE seen <= ? AND EXISTS (
+       SELECT 1 FROM inbox_devices AS other WHERE other.owner = silent.owner AND other.seen > silent.seen + ${DAY_MS})
+     ORDER BY seen LIMIT 1`,
+  ).get(now() - silence);
   return found?.device;
 }

@@ -36,10 +36,6 @@ export const secureDeviceTables = `
   CREATE INDEX IF NOT EXISTS secure_packages_by_device ON secure_packages (device, state);
   CREATE INDEX IF NOT EXISTS secure_packages_by_expiry ON secure_packages (expires);`;
 
-/** SQL for all devices that one person has or had: a new device brings no new room on the server. */
-export const DEVICES_OF_OWNER =
-  'SELECT device FROM secure_devices WHERE person = (SELECT person FROM secure_devices WHERE device = ?)';
-
 /** SQL for whose the device of a row is. */
 export const ownerOfDevice = (row: string) => `(SELECT person FROM secure_devices WHERE device = ${row}.device)`;
 

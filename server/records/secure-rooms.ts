@@ -3,18 +3,16 @@ import { isExactRecord } from '@/basics/record-checks';
 import { isAllowedChange, isSamePolicy, mayClose, readPolicy } from '@/native/secure-engine/policies';
 import type { SecureChatContext, SecureMember, SecurePolicy } from '@/native/secure-engine/records';
 import { contextTuple, domainBytes } from '@/native/secure-engine/signed-bytes';
+import { requireSenderRoom } from '../ground/disk-room';
 import { invalid, readId, readInteger, readKey, readList } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import type { Request, Server } from '../ground/server';
 import { administratorsOnly, findMember } from './groups';
-import { countedBytes, RETENTION_MS, requireWaitingRoom } from './inbox';
+import { RETENTION_MS } from './inbox';
 import { findPair, hasBlocked } from './pairs';
 import { followClosing, followPolicy } from './secure-groups';
 import { LONGEST_PAYLOAD, type Packet } from './secure-packets';
 import { forgetRenewals, mayRenewInstead, noteRenewal, renewalTable } from './secure-renewals';
-
-const loggedBytes = (row: 'NEW' | 'OLD') =>
-  countedBytes(`length(${row}.payload) + length(coalesce(${row}.metadata, ''))`);
 
 /*
  * Each room is one ordered log of sealed messages. `secure_stays` says which part of it a device gets: from its invitation to its
@@ -60,13 +58,6 @@ export const secureRoomTables = `
     UNIQUE (room, seq)
   ) STRICT;
   CREATE INDEX IF NOT EXISTS secure_log_by_expiry ON secure_log (expires);
-  CREATE TRIGGER IF NOT EXISTS sum_logged AFTER INSERT ON secure_log BEGIN
-    INSERT INTO waiting_sums VALUES (NEW.sender, NEW.room, ${loggedBytes('NEW')})
-      ON CONFLICT DO UPDATE SET bytes = bytes + excluded.bytes;
-  END;
-  CREATE TRIGGER IF NOT EXISTS sum_unlogged AFTER DELETE ON secure_log BEGIN
-    UPDATE waiting_sums SET bytes = bytes - ${loggedBytes('OLD')} WHERE sender = OLD.sender AND place = OLD.room;
-  END;
   CREATE TABLE IF NOT EXISTS secure_messages (
     room TEXT NOT NULL REFERENCES secure_rooms ON DELETE CASCADE,
     device TEXT NOT NULL,
@@ -222,7 +213,7 @@ export function appendPacket(server: Server, roomId: string, sender: SecureMembe
 
   const seq = room.lastSeq + 1;
   const epoch = kind === 'commit' ? packet.epoch + 1 : room.epoch;
-  requireWaitingRoom(server, sender.account, roomId, payload.length + (metadata?.length ?? 0));
+  requireSenderRoom(server, sender.account, payload.length + (metadata?.length ?? 0));
   const isClosing = announces === 'close';
   if (isClosing && !mayClose(room.policy, sender)) return notInRoom();
   // Its own device can't know by itself how these end.

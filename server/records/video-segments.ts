@@ -25,8 +25,6 @@ export const MOST_SEGMENTS = 4096;
 /** Hex characters of a sealed header. */
 export const LONGEST_HEADER = 80_000;
 
-/** What one sender may have waiting in all secure rooms: every video counts with all that it reserved. */
-export const MOST_WAITING_BYTES = 4 * 2 ** 30;
 const MOST_LISTED = 64;
 /** What sealing adds to a segment. */
 const SEAL_BYTES = 16;
