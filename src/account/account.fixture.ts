@@ -12,7 +12,7 @@ import { nativeServerOrigin } from './service/origin';
 import { createAccount, type Registration } from './session/registration';
 
 /** What becomes of a request: its answer comes back, it never reaches the server, only its answer is lost, or another one comes. */
-export type Fate = 'answered' | 'unsent' | 'unanswered' | { reply: object };
+export type Fate = 'answered' | 'unsent' | 'unanswered' | { reply: object; status?: number };
 
 export type AccountServer = {
   readonly running: RunningServer;
@@ -46,7 +46,7 @@ export function accountServerBeforeEach(settings: ServerSettings = {}): AccountS
     for await (const chunk of request) chunks.push(chunk);
     if (chunks.length) server.bodies.set(operation, JSON.parse(Buffer.concat(chunks).toString()));
     if (fate === 'unsent') return void response.destroy();
-    if (typeof fate === 'object') return void response.end(JSON.stringify(fate.reply));
+    if (typeof fate === 'object') return void response.writeHead(fate.status ?? 200).end(JSON.stringify(fate.reply));
     const { method, headers } = request;
     const answer = await fetch(running.url + path, {
       method: method!,

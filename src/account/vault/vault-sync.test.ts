@@ -140,6 +140,22 @@ test('somebody removed on one phone stays so when the other was killed, at any w
   }
 });
 
+test('an earlier server, which knows only uploads, tells what another phone has changed, and keeps it', async () => {
+  const { login } = await register(server);
+  const first = await takePhone();
+  await signIn(login, PASSWORD);
+  await saveContact(person('b'));
+  await syncAccount();
+  await takePhone(first);
+  for (let heard = 0; heard < 2; heard++) {
+    const asked = uploads();
+    server.fate = () => (uploads() > asked + 1 ? 'answered' : { status: 400, reply: { error: 'Неверный запрос.' } });
+    await hearOtherDevices();
+    expect(await listContacts()).toMatchObject([{ name: 'b' }]);
+    expect(await readAccount()).toMatchObject({ revision: 2 });
+  }
+});
+
 test('a server that has lost its newest data takes nobody from the list', async () => {
   await register(server);
   await saveContact(person('b'));

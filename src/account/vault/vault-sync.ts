@@ -7,6 +7,7 @@ import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { accountChanged } from '@/model/contacts/account-changes';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
 import { isSignedOut } from '@/net/api/access/session';
+import { statusOf } from '@/net/api/client/request-errors';
 import { request } from '../service/request';
 import { type AccountRecord, readAccount, readDeviceToken, storeAccount } from './account-record';
 import { type CommonCopies, joinArrivedCopy, openCopy, readCommonCopies, storeCommonCopies } from './arrived-copy';
@@ -39,8 +40,14 @@ export async function hearOtherDevices(signal?: AbortSignal): Promise<void> {
     const identity = await getIdentity();
     const token = await readDeviceToken(identity, record.url);
     if (token === undefined || signal?.aborted) return;
-    const reply = await request(record.url, 'backup', { revision: record.revision }, { token, signal });
-    const newer = 'vault' in reply ? await openCopy(reply, record) : undefined;
+    const ask = (body: object) => request(record.url, 'backup', body, { token, signal });
+    const reply = await ask({ revision: record.revision }).catch(async failure => {
+      const settings = await loadSettings();
+      if (statusOf(failure) !== 400 || !settings) throw failure;
+      // An earlier server shows what it has only to an upload that comes too late, as one before the first always does.
+      return ask({ revision: 0, vault: await seal(JSON.stringify(await snapshot(settings, record.url)), record) });
+    });
+    const newer = 'vault' in reply && reply.revision !== record.revision ? await openCopy(reply, record) : undefined;
     if (!newer || !isSameSignIn(await readAccount(), record) || signal?.aborted || isSignedOut()) return;
     await takeCopy(newer.record, record, await readCommonCopies(identity), identity);
     await joinArrivedCopy();
