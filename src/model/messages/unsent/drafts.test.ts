@@ -143,6 +143,16 @@ test('what a text answers and what was written beside it are there once, whereve
   expect(await found()).toEqual({ text: 'Later', reply: undefined });
 });
 
+test('of words that come one after the other none is lost while a text is stored twice', async () => {
+  drafts.leaveWords(address, 'Lovely');
+  const [text] = drafts.takeWords(address);
+  const saves = [1, 2].map(() => drafts.save(address, draft(text!)));
+  drafts.leaveWords(address, 'Where?');
+  await Promise.all(saves);
+  await drafts.load(address);
+  expect([await found(), drafts.takeWords(address)]).toMatchObject([{ text: 'Lovely,Where?' }, ['Where?']]);
+});
+
 test('words that still have their place are found only if the app ends there', async () => {
   const release = drafts.holdWords(address, 'Picnic');
   await drafts.load(address);

@@ -97,8 +97,13 @@ function parseComposerDraft(draft: unknown): StoredDraft {
   return { v: 1, text, stamp, ...parseMessageOptions({ replyTo }), ...(words?.length && { words }) };
 }
 
+const without = (gone: Words, words: Words): Words => words.filter(each => !gone.includes(each));
+
 const isTextList = (value: unknown): value is string[] =>
   Array.isArray(value) && value.every(text => typeof text === 'string');
+
+/** Words that were written beside the chat. The same may be written twice: each is an entry of its own. */
+type Words = readonly { readonly text: string }[];
 
 /** What the store knows of one chat beside what is stored. */
 class ChatState {
@@ -112,9 +117,9 @@ class ChatState {
   readonly left = createListeners();
   readonly answered = createListeners();
   reply: ReplyReference | undefined;
-  words: string[] = [];
-  /** So many of them the composer has: they stay here until its text is stored. */
-  taken = 0;
+  words: Words = [];
+  /** The first of them, which the composer has: they stay here until its text is stored. */
+  taken: Words = [];
   /** Those that still have their place, by what holds them. */
   readonly held = new Map<object, string>();
   /** The words that an earlier run of the app has stored are among these. */
@@ -132,7 +137,7 @@ class ChatState {
     this.remembered = undefined;
     this.reply = undefined;
     this.words = [];
-    this.taken = 0;
+    this.taken = [];
     this.held.clear();
     this.hasStoredWords = false;
   }
@@ -181,16 +186,27 @@ export function createComposerDraftStore(
   async function read(chat: ChatState, check: () => Promise<Identity>): Promise<StoredDraft | undefined> {
     const stored = await storage.getItem(chat.key);
     const draft = openComposerDraft(stored, await check());
-    if (!chat.hasStoredWords) chat.words.splice(chat.taken, 0, ...(draft?.words ?? []));
+    if (!chat.hasStoredWords) {
+      const earlier = (draft?.words ?? []).map(text => ({ text }));
+      chat.words = [...chat.taken, ...earlier, ...without(chat.taken, chat.words)];
+    }
     chat.hasStoredWords = true;
     return draft;
   }
 
-  /** Stores a draft with the words that wait now, but the first `taken`. Without a text and such words nothing is left. */
-  async function write(chat: ChatState, draft: StoredDraft, check: () => Promise<Identity>, taken = 0): Promise<void> {
+  /** Stores a draft with the words that wait now, but those that it has taken. Without a text and such words nothing is left. */
+  async function write(
+    chat: ChatState,
+    draft: StoredDraft,
+    check: () => Promise<Identity>,
+    taken: Words = [],
+  ): Promise<void> {
     const { key } = chat;
     const identity = await check();
-    const whole = parseComposerDraft({ ...draft, words: [...chat.words.slice(taken), ...chat.held.values()] });
+    const whole = parseComposerDraft({
+      ...draft,
+      words: [...without(taken, chat.words).map(({ text }) => text), ...chat.held.values()],
+    });
     const text = encryptLocal(whole, identity, randomBytes);
     if (whole.text || whole.words) await storage.setItem(key, text);
     else await storage.removeItem(key);
@@ -248,8 +264,8 @@ export function createComposerDraftStore(
         // A damaged record gives way to what is typed now.
         if (!chat.hasStoredWords) await read(chat, check).catch(() => {});
         await write(chat, { ...draft, replyTo: chat.reply }, check, taken);
-        chat.words.splice(0, taken);
-        chat.taken -= taken;
+        chat.words = without(taken, chat.words);
+        chat.taken = without(taken, chat.taken);
       });
     },
 
@@ -299,9 +315,9 @@ export function createComposerDraftStore(
     watchReply: (address, changed) => chatAt(address).answered.add(changed),
     leaveWords(address, words) {
       const chat = chatAt(address);
-      chat.words.push(words);
+      chat.words = [...chat.words, { text: words }];
       chat.left.notify();
-      if (chat.words.length > chat.taken) storeAround(address);
+      if (chat.words.length > chat.taken.length) storeAround(address);
     },
     holdWords(address, words) {
       const { held } = chatAt(address);
@@ -314,9 +330,9 @@ export function createComposerDraftStore(
     },
     takeWords(address) {
       const chat = chatAt(address);
-      const words = chat.words.slice(chat.taken);
-      chat.taken = chat.words.length;
-      return words;
+      const words = without(chat.taken, chat.words);
+      chat.taken = chat.words;
+      return words.map(({ text }) => text);
     },
     watchWords: (address, left) => chatAt(address).left.add(left),
 
