@@ -39,6 +39,22 @@ browserTest('what the chat shows as being sent arrives, also when the page is cl
   await anna.getByRole('button', { name: 'Отправить (2)' }).click({ noWaitAfter: true });
   await reloaded;
   await expect.poll(() => photos(boris).count()).toBe(2);
+
+  // They stay before what was written after them.
+  await openChat(anna, 'Boris');
+  await anna.route('**/api/media/policy', () => {});
+  await pick(anna, await drawPhotos(anna, 1));
+  await anna.getByRole('button', { name: 'Отправить (1)' }).click();
+  await anna.getByLabel('Подготовка вложения').waitFor();
+  await write(anna, 'Which one?');
+  await message(boris, 'Which one?').waitFor();
+  await anna.unrouteAll();
+  await anna.reload();
+  await openChat(anna, 'Boris');
+  for (const page of [boris, anna]) {
+    await expect.poll(() => photos(page).count()).toBe(3);
+    await page.getByRole('group', { name: 'Действия с сообщением' }).last().getByText('Which one?').waitFor();
+  }
 });
 
 browserTest('a large file arrives, and no copy of it stays behind', async stage => {

@@ -23,6 +23,14 @@ type Saved = (id: string) => void;
  * A chat that is open, with one contact or with a group: all that screens and activities need to know of it. Both engines are
  * one. Its changes are told to `useChatPart`.
  */
+/** What is known already of a message that gets its place. */
+export type BegunMessage = {
+  readonly id: string;
+  readonly time?: number | undefined;
+  /** The stays of those who were in the group: whether others who have come may have it is asked before it leaves. */
+  readonly epochs?: readonly string[] | undefined;
+};
+
 export type OpenChat = {
   /** Names the chat, as drafts and requests do. */
   readonly target: ChatTargetKey;
@@ -47,11 +55,8 @@ export type OpenChat = {
   /** Finds one of `messages`, however many there are. */
   messageOf(ref: MessageRef): AnyMessage | undefined;
 
-  /**
-   * Holds the place of a message that the user begins now. `id` is for one that has its id already, and `epochs` for one that was
-   * begun when a group had other people: whether those who have come may have it is asked before it leaves.
-   */
-  reserveOutgoing(lane?: SendLane, id?: string, epochs?: readonly string[]): OutgoingIntent;
+  /** Holds the place of a message that the user begins now, or has begun earlier. */
+  reserveOutgoing(lane?: SendLane, begun?: BegunMessage): OutgoingIntent;
   /**
    * All three call `saved` when the message is stored: from then on it leaves, whatever becomes of this run of the app. They
    * settle with the first attempt to send it.

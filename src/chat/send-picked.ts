@@ -18,8 +18,12 @@ import { fetchMediaQualitySettings } from './media/quality/quality-settings';
 import type { OutgoingIntent } from './outgoing-intent';
 import { dispatchPersonalPickedMedia, isPersonalStreamingVideo } from './picked-media';
 
-/** A file on its way into a chat, with the id of its message as far as that has one already. */
-export type PickedForChat = { readonly file: PickedFile; readonly id: string | undefined };
+/** A file on its way into a chat, with the id and time of its message as far as that has its place already. */
+export type PickedForChat = {
+  readonly file: PickedFile;
+  readonly id: string | undefined;
+  readonly time?: number | undefined;
+};
 
 /** What the next run of the app goes on with if this one is killed before the messages are stored. */
 type PickedNote = {
@@ -129,7 +133,9 @@ async function enqueueNoted(
 ): Promise<void> {
   const { scope } = sender;
   const cleared = scope.departures?.cleared;
-  const noting = sender.note?.(picked.map((file, index) => ({ file, id: places[index]?.id })));
+  const noting = sender.note?.(
+    picked.map((file, index) => ({ file, id: places[index]?.id, time: places[index]?.time })),
+  );
   let note: PickedNote | undefined;
   const noted = noting?.then(
     made => {

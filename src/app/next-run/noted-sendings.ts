@@ -13,8 +13,8 @@ import { incomingShares, type SharedContent } from '@/platform/shared-content';
 
 /** What was picked in a chat also says how it is to be sent. */
 export type SendingFile = SharedContent['files'][number] & Partial<Omit<PickedFile, 'cleanCopy'>>;
-/** What becomes one message. The message gets this id: so it can't come twice. */
-export type SendingItem = { readonly id: string } & (
+/** What becomes one message. The message gets this id: so it can't come twice. One that had its place keeps the time of that. */
+export type SendingItem = { readonly id: string; readonly time?: number | undefined } & (
   | { readonly text: string; readonly file?: undefined }
   | { readonly text?: undefined; readonly file: SendingFile }
 );
@@ -111,7 +111,8 @@ function isSending(value: unknown): value is Sending {
 
 function isItem(value: unknown): value is SendingItem {
   if (!isRecord(value) || !isIdentifier(value.id, 32)) return false;
-  const { text, file } = value;
+  const { text, file, time } = value;
+  if (time !== undefined && !isTime(time)) return false;
   if (file === undefined) return typeof text === 'string';
   return (
     isRecord(file) &&

@@ -1,6 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { groupOf, newGroupChat, newHub, newPerson } from '@/chat/groups/groups.fixture';
 import { writtenForOthers } from '@/chat/groups/sending/waiting-messages';
+import { awaitLocalMessageSave } from '@/chat/local-save';
 import { eventually, type FileServer, newFileServer, startChat } from '@/chat/media/file.fixture';
 import { cached, jpeg, pickedFile } from '@/chat/media/prepare/photo.fixture';
 import type { PickedFile } from '@/chat/media/prepare/picked-file';
@@ -82,6 +83,7 @@ test('what a chat shows as being sent is sent once, also when the app ends right
   expect(pendingAttachmentJobs(chat)).toEqual([]);
   await sending;
   expect(pendingAttachmentJobs(chat)).toHaveLength(2);
+  await awaitLocalMessageSave(saved => chat.sendText('What do you think?', saved));
   chat.close();
   desk.close();
   removeAttachmentJob(before);
@@ -90,12 +92,13 @@ test('what a chat shows as being sent is sent once, also when the app ends right
   const sent = [
     { from: 'me', status: 'queued', attachment: { name: 'notes.pdf', caption: 'Read this' } },
     { from: 'me', status: 'queued', attachment: { name: 'covered.pdf' } },
+    { from: 'me', status: 'queued', text: 'What do you think?' },
   ];
   await eventually(() => expect([next.chat.messages, cached()]).toMatchObject([sent, []]));
   next.chat.close();
   next.desk.close();
   const last = await startDesk(server);
-  expect([last.chat.messages.length, last.asked]).toEqual([2, undefined]);
+  expect([last.chat.messages.length, last.asked]).toEqual([3, undefined]);
   last.desk.close();
 });
 

@@ -77,7 +77,7 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
     }
     const waiting = left.flatMap(item => (item.file ? [{ item, picked: pickedOf(item.file) }] : []));
     if (!waiting.length || chat.closed) return;
-    const idOf = ({ uri }: PickedFile) => waiting.find(({ picked }) => picked.uri === uri)!.item.id;
+    const itemOf = ({ uri }: PickedFile) => waiting.find(({ picked }) => picked.uri === uri)!.item;
     await sendPicked(
       waiting.map(({ picked }) => picked),
       {
@@ -85,7 +85,10 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
         note: undefined,
         // It may begin anew, with another id.
         onGroupVideo: undefined,
-        reserve: file => chat.reserveOutgoing('media', idOf(file), sending.audience),
+        reserve(file) {
+          const { id, time } = itemOf(file);
+          return chat.reserveOutgoing('media', { id, time, epochs: sending.audience });
+        },
         keepsFiles: true,
       },
     );
@@ -125,11 +128,11 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
   /** Gives what is noted, by what was picked; nothing where that isn't possible. */
   async function noteFiles(sending: Omit<Sending, 'items'>, picked: readonly PickedForChat[]) {
     const sent: Sent[] = [];
-    for (const { file, id = newId() } of picked) {
+    for (const { file, id = newId(), time } of picked) {
       // What was sent meanwhile is gone, and needs no copy.
       const uri = await keptCopy(file);
       const { cleanCopy, ...rest } = file;
-      if (uri) sent.push({ item: { id, file: { ...rest, uri } }, picked: file });
+      if (uri) sent.push({ item: { id, time, file: { ...rest, uri } }, picked: file });
     }
     if (!sent.length) return;
     begun.add(sending.id);
@@ -264,7 +267,7 @@ const targetOf = (to: string) => ({ kind: groupId(to) ? 'group' : 'peer', id: to
 
 /** Resolves when the text is in the chat: from there on it leaves by itself. */
 async function sendText(chat: OpenChat, id: string, text: string, audience: Sending['audience']): Promise<void> {
-  const place = chat.reserveOutgoing('text', id, audience);
+  const place = chat.reserveOutgoing('text', { id, epochs: audience });
   try {
     await awaitLocalMessageSave(saved => chat.sendText(text, saved, undefined, undefined, place));
   } catch (failure) {

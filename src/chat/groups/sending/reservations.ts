@@ -1,18 +1,15 @@
 import { hex } from '@/core/crypto/codecs';
 import { type GroupPeople, groupAudience, type Stay } from '@/model/messages/groups/group-record';
 import { laneOf, type SendLane } from '../../message-send-queue';
+import type { BegunMessage } from '../../open-chat';
 import { type OutgoingIntent, timeAfter } from '../../outgoing-intent';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { waitingMessages } from './waiting-messages';
 import type { GroupOutgoingState, RestoredOutgoing } from './wire-records';
 
 export const reservationsOperations = {
-  /** Takes the place of a new message, or again that of a stored one. Of a new one `preset` has no time. */
-  createOutgoing(
-    this: GroupConversation,
-    lane: SendLane,
-    preset?: Pick<RestoredOutgoing, 'id'> & Partial<RestoredOutgoing>,
-  ): OutgoingIntent {
+  /** Takes the place of a new message, or again that of one that has been begun. */
+  createOutgoing(this: GroupConversation, lane: SendLane, preset?: Partial<RestoredOutgoing>): OutgoingIntent {
     this.assertSending();
     this.reservePending();
     const { hub, publicKey, epoch, lastIntentTime } = this;
@@ -59,15 +56,13 @@ export const reservationsOperations = {
   reserveOutgoing(
     this: GroupConversation,
     lane: SendLane = 'media',
-    id?: string,
-    epochs?: readonly string[],
+    { epochs, ...begun }: Partial<BegunMessage> = {},
   ): OutgoingIntent {
-    if (id === undefined) return this.createOutgoing(lane);
-    if (!epochs) return this.createOutgoing(lane, { id });
+    if (!epochs) return this.createOutgoing(lane, begun);
     const known = new Set(epochs);
     const { recipientEpochs } = audienceOf(this.summary, this.publicKey);
     const meant = Object.entries(recipientEpochs).filter(([, epoch]) => known.has(epoch));
-    return this.createOutgoing(lane, { id, recipientEpochs: Object.fromEntries(meant) });
+    return this.createOutgoing(lane, { ...begun, recipientEpochs: Object.fromEntries(meant) });
   },
 
   /** Fails for a place that was given up, or taken in another membership or profile. */

@@ -25,7 +25,7 @@ export const outgoingPlacesOperations = {
   reserveOutgoingLane(
     this: Conversation,
     lane: SendLane,
-    preset?: { readonly id?: string; readonly time?: number },
+    preset?: { readonly id?: string; readonly time?: number | undefined },
   ): OutgoingIntent {
     this.assertOpen();
     const queue = this.outgoingQueue();

@@ -4,6 +4,7 @@ import type { ChatMessage } from '@/model/messages/message-records';
 import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import type { SendLane } from '../../message-send-queue';
+import type { BegunMessage } from '../../open-chat';
 import type { OutgoingIntent } from '../../outgoing-intent';
 import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
@@ -22,8 +23,8 @@ export type OutgoingClaim = {
 
 export const acceptMessageOperations = {
   /** Holds the place of a message from the moment in which the user begins it. */
-  reserveOutgoing(this: Conversation, lane: SendLane = 'media', id?: string): OutgoingIntent {
-    return this.reserveOutgoingLane(lane, id === undefined ? undefined : { id });
+  reserveOutgoing(this: Conversation, lane: SendLane = 'media', begun?: BegunMessage): OutgoingIntent {
+    return this.reserveOutgoingLane(lane, begun);
   },
 
   claimOutgoing(this: Conversation, lane: SendLane, given?: OutgoingIntent): OutgoingClaim {

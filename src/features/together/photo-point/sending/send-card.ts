@@ -42,7 +42,7 @@ export function createCardSending(chat: OpenChat): CardSending {
   const save = async (id: string, { meta, bytes }: PreparedPhoto, caption: string) => {
     const known = stored(id);
     if (!known && !saved.has(id)) {
-      const place = chat.reserveOutgoing('media', id);
+      const place = chat.reserveOutgoing('media', { id });
       try {
         await saveToolMessage(told => chat.sendAttachment({ ...meta, caption }, bytes, undefined, told, place));
       } catch (failure) {
