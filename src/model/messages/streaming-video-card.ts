@@ -1,6 +1,7 @@
 import { isExactRecord, isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
-import { type Attachment, parseAttachment } from '@/core/formats/attachment';
+import { type Attachment, fileSize, parseAttachment } from '@/core/formats/attachment';
 import { partCount } from '@/core/formats/attachment-limits';
+import { t } from '@/core/i18n/language';
 
 export const MEDIA_V2_SOURCE_MAX_BYTES = 2_147_483_648;
 export const MEDIA_V2_STORED_MAX_BYTES = 104_857_600;
@@ -91,6 +92,11 @@ export function mediaV2ProvisionalAttachment(video: {
     delivery: { v: 1 },
     ...(caption ? { caption } : {}),
   });
+}
+
+/** How large a file is, as people read it. Of a video that is still being encoded nobody knows more than what it may take. */
+export function attachmentSize({ bytes, digest }: Pick<Attachment, 'bytes' | 'digest'>): string {
+  return digest === MEDIA_V2_PROVISIONAL_DIGEST ? t('до {0}', [fileSize(bytes)]) : fileSize(bytes);
 }
 
 /** The attachment of the final card: size and digest change, all else stays. */

@@ -1,6 +1,5 @@
 import { memo, useState } from 'react';
 import { Image, Pressable, StyleSheet, View } from 'react-native';
-import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
@@ -41,7 +40,7 @@ export const ArchiveFile = memo(function ArchiveFile(props: ArchiveFileProps) {
   const { open, openMenu, reveal, askToDelete } = props;
   useLanguage();
   useThemePreference();
-  const { name, bytes, kind } = file;
+  const { name, size, kind } = file;
   const isTile = isVisualFile(file);
   const hold = () => openMenu(file);
   // In a browser the second button of a mouse and the keyboard's menu key do what a long press does.
@@ -76,7 +75,7 @@ export const ArchiveFile = memo(function ArchiveFile(props: ArchiveFileProps) {
         {isTile ? (
           <>
             <Thumbnail file={file} peer={peer} mediaSource={mediaSource} />
-            <SectionText style={styles.size}>{fileSize(bytes)}</SectionText>
+            <SectionText style={styles.size}>{size}</SectionText>
           </>
         ) : (
           <>
@@ -86,7 +85,7 @@ export const ArchiveFile = memo(function ArchiveFile(props: ArchiveFileProps) {
                 {name}
               </SectionText>
               <SectionText numberOfLines={1} style={looks.detail}>
-                {`${fileSize(bytes)} · ${day}`}
+                {`${size} · ${day}`}
               </SectionText>
             </View>
           </>

@@ -1,8 +1,10 @@
 import { compareTexts } from '@/basics/text-order';
+import { fileSize } from '@/core/formats/attachment';
 import type { AttachmentKind } from '@/core/formats/attachment-limits';
 import { dateWriter } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
 import type { AnyMessage, ChatMessage } from '@/model/messages/message-records';
+import { attachmentSize } from '@/model/messages/streaming-video-card';
 import { contactFileKey } from '@/screens/actions/files/file-actions';
 import { isChatFile } from '@/screens/actions/files/removed-media';
 
@@ -14,6 +16,8 @@ export type ChatFileEntry = {
   kind: AttachmentKind | 'voice';
   name: string;
   bytes: number;
+  /** As people read it. */
+  size: string;
   /** When it came or was sent. */
   time: number;
 };
@@ -48,9 +52,11 @@ function entryOf(message: AnyMessage): ChatFileEntry | undefined {
   const time = receptionTime(message) ?? message.time;
   if (attachment) {
     const { kind, name, bytes } = attachment;
-    return { key, message, kind, name, bytes, time };
+    return { key, message, kind, name, bytes, size: attachmentSize(attachment), time };
   }
-  return voice && { key, message, kind: 'voice', name: voiceName(voice.mime), bytes: voice.bytes, time };
+  if (!voice) return undefined;
+  const { mime, bytes } = voice;
+  return { key, message, kind: 'voice', name: voiceName(mime), bytes, size: fileSize(bytes), time };
 }
 
 function voiceName(mime: string): string {

@@ -1,7 +1,6 @@
 import { useEffect, useReducer, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { Attachment } from '@/core/formats/attachment';
-import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { appState } from '@/platform/app-state';
@@ -41,7 +40,7 @@ type ContactFilePreviewProps = {
 /** One file of a chat: a photo or video full screen, a voice message to be heard, a document to be opened elsewhere. */
 export function ContactFilePreview({ file, peer, mediaSource, author, onClose }: ContactFilePreviewProps) {
   useLanguage();
-  const { message, name, bytes, time, kind } = file;
+  const { message, name, size, time, kind } = file;
   const { attachment } = message;
   const source = useMediaSource(mediaSource, peer);
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
@@ -82,9 +81,7 @@ export function ContactFilePreview({ file, peer, mediaSource, author, onClose }:
       <SectionText accessibilityRole="header" style={g.heading}>
         {name}
       </SectionText>
-      <SectionText style={g.small}>
-        {`${fileSize(bytes)} · ${chatFileTimeLabel(file)} ${chatFileDate(time)}`}
-      </SectionText>
+      <SectionText style={g.small}>{`${size} · ${chatFileTimeLabel(file)} ${chatFileDate(time)}`}</SectionText>
       {failure !== '' && (
         <TransientNotice accessibilityRole="alert" style={g.error}>
           {t(failure)}

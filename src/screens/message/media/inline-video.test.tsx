@@ -66,6 +66,27 @@ test('a video that is whole just as somebody presses play is played from its fil
   await screen.findByRole('button', { name: 'Приостановить видео' });
 });
 
+test('a video whose still is none can be played, and tells what it may take while it comes in', async () => {
+  const { source } = heldMedia();
+  source.mediaV2Resource = async () => ({ uri: 'file:///lake.mp4', bytes: 9 });
+  const preparePreview = async (_video: string, _: boolean, target: string) => {
+    await files.write(target, new Uint8Array(9));
+    return { width: 20, height: 10 };
+  };
+  provideNativeModule('ZidaZiver', { preparePreview });
+  const inspect = vi.spyOn(pictures, 'inspect').mockRejectedValue(new Error('No picture'));
+  const { rerender } = render(<MessageBubble message={arriving} mediaSource={source} />);
+  await waitFor(() => expect(inspect).toHaveBeenCalled());
+  await act(async () => {});
+  await screen.findByRole('button', { name: 'Воспроизвести видео' });
+  expect(screen.queryByRole('alert')).toBeNull();
+  screen.getByText('до 9 Б');
+  rerender(<MessageBubble message={whole} mediaSource={source} />);
+  screen.getByText('8 Б');
+  inspect.mockRestore();
+  provideNativeModule('ZidaZiver', null);
+});
+
 test('a video that is whole before its first still was drawn has no failure to tell', async () => {
   const { source } = heldMedia();
   source.mediaV2Resource = async ({ mediaV2 }) => ({ uri: `file:///${mediaV2!.state}.mp4`, bytes: 9 });

@@ -55,8 +55,8 @@ export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: Loade
   useMediaOpener(open);
   const tap = useToolMessage(message).press ?? open;
   const press = useInnerPress(tap);
-  // The still of a growing video may go before it is drawn: that of the whole one follows.
-  const failure = error ?? (drawn && isBroken ? 'Предпросмотр недоступен. Фото можно сохранить.' : '');
+  // A video can be played without its still.
+  const failure = error ?? (isBroken && kind === 'image' ? 'Предпросмотр недоступен. Фото можно сохранить.' : '');
   if (message.attachment!.roundVideo && resource) {
     return <RoundMessage frame={frame} uri={resource.url} poster={picture} onOpen={open} />;
   }

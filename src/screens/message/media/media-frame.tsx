@@ -1,7 +1,8 @@
 import { createContext, type ReactNode, useState } from 'react';
 import { StyleSheet } from 'react-native';
-import { type Attachment, fileSize } from '@/core/formats/attachment';
+import type { Attachment } from '@/core/formats/attachment';
 import { useLanguage } from '@/core/i18n/use-language';
+import { attachmentSize } from '@/model/messages/streaming-video-card';
 import { voiceTime } from '@/screens/media/recording/voice-time';
 import { FillingPicture } from '@/ui/kit/light/filling-picture';
 import { PlainView } from '@/ui/kit/light/plain-view';
@@ -28,12 +29,12 @@ type MediaFrameProps = {
 /** The place of a photo or video. What is loaded or fails in it moves nothing around it. */
 export function MediaFrame({ attachment, ratio, isPending, overlay, hasReactions, children }: MediaFrameProps) {
   useLanguage();
-  const { bytes, delivery, roundVideo } = attachment;
+  const { delivery, roundVideo } = attachment;
   const [seconds, tellLength] = useState(0);
   const length = seconds ? voiceTime(seconds) : '—:—';
   const below = (
     <PlainView style={roundVideo ? styles.below : [styles.bottom, hasReactions && styles.raised]}>
-      <SectionText style={styles.size}>{roundVideo && !isPending ? length : fileSize(bytes)}</SectionText>
+      <SectionText style={styles.size}>{roundVideo && !isPending ? length : attachmentSize(attachment)}</SectionText>
       {overlay}
     </PlainView>
   );
