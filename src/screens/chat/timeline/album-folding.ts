@@ -1,28 +1,22 @@
 import { type AlbumMessage, type ImageAlbumGrouping, imageAlbumGroups } from '@/core/formats/image-album';
 
-const GAP: AlbumMessage = { time: 0 };
 const nothingFolded: ImageAlbumGrouping<never> = { byHead: new Map(), headFor: new Map(), hidden: new Set() };
 
 /**
- * The photos that were sent together stand in one row, that of the album's head. `rows` has an empty place for what isn't a
- * message: photos on its two sides don't stand together. An album of which a photo was deleted or can't be sent is shown
- * photo by photo, and so is every album while messages are being selected.
+ * The photos that were sent together stand in one row, that of the album's head. An album of which a photo was deleted or
+ * can't be sent is shown photo by photo, and so is every album while messages are being selected.
  */
 export function imageAlbumListProjection<Message extends AlbumMessage>(
-  rows: readonly (Message | undefined)[],
+  messages: readonly Message[],
   keyOf: (message: Message) => string,
   senderOf: (message: Message) => string,
   isSelecting = false,
 ): ImageAlbumGrouping<Message> {
   const albumOf = (message: Message) => `${senderOf(message)}:${message.attachment?.album?.id}`;
-  const photos = rows.filter(row => row?.attachment?.album) as Message[];
+  const photos = messages.filter(({ attachment }) => attachment?.album);
   if (isSelecting || !photos.length) return nothingFolded;
   const broken = new Set(photos.filter(({ deleted, secureFailure }) => deleted || secureFailure).map(albumOf));
-  const folded = imageAlbumGroups(
-    rows.map(row => row ?? (GAP as Message)),
-    keyOf,
-    senderOf,
-  );
+  const folded = imageAlbumGroups(messages, keyOf, senderOf);
   for (const [head, members] of folded.byHead) {
     if (!broken.has(albumOf(members[0]!))) continue;
     folded.byHead.delete(head);
