@@ -5,7 +5,12 @@ import { button } from './buttons';
 import { message, messageField, write } from './chat-steps';
 import { drawnRows, restOfRows, watchDrawnRows } from './drawn-rows';
 import { fingerOf, middleOf } from './finger';
-import { openNewGroup } from './group-steps';
+import { openGroup, openNewGroup } from './group-steps';
+import { openSettings } from './home-steps';
+import { drawPhotos, pick } from './picked-files';
+
+/** How far a recording was heard, and how long it is. */
+const TO_THE_END = /^(\d:\d\d) \/ \1$/;
 
 async function act(page: Page, text: string, action: string): Promise<void> {
   await message(page, text).click({ button: 'right' });
@@ -53,4 +58,51 @@ browserTest('a group talks, and one message draws one row', async ({ open }) => 
   await finger.lift();
   await anna.getByRole('dialog').getByText('Boris').waitFor();
   expect(await anna.getByText('Обои этого чата').count()).toBe(0);
+});
+
+browserTest('own photos and recordings stay after they were forwarded, and after a backup', async ({ open }) => {
+  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+  const boris = await open('Boris', { account: true });
+  await anna.context().grantPermissions(['microphone']);
+  await openNewGroup('Weekend', anna, { Boris: boris });
+  await pick(anna, await drawPhotos(anna, 1));
+  await button(anna, 'Отправить (1)').click();
+  const photo = button(anna, 'Открыть фото');
+  await photo.locator('img').waitFor();
+  const finger = await fingerOf(anna);
+  await finger.press(await middleOf(button(anna, 'Записать голосовое сообщение')));
+  await anna.getByRole('timer', { name: /0[1-9]$/ }).waitFor();
+  await finger.lift();
+  await button(anna, 'Отправить аудиозапись').click();
+  const hear = async () => {
+    await button(anna, 'Воспроизвести').click();
+    await anna.getByText(TO_THE_END).waitFor();
+  };
+  await hear();
+  const rows = anna.getByRole('group', { name: 'Действия с сообщением' });
+  await rows.getByRole('img', { name: 'Прочитано', exact: true }).nth(1).waitFor();
+
+  await rows.last().click({ button: 'right', position: { x: 5, y: 5 } });
+  await button(anna, 'Выбрать').click();
+  await anna.getByRole('group', { name: 'Выбрать сообщение' }).first().click();
+  await button(anna, 'Переслать выбранные').click();
+  await button(anna, 'Переслать: Boris').click();
+  await button(anna, 'Отправить выбранному').click();
+  await anna.getByText('Переслано: Boris').waitFor();
+  const comeBack = async () => {
+    await openGroup(anna, 'Weekend');
+    await photo.locator('img').waitFor();
+    await hear();
+    await button(anna, 'К общим чатам').click();
+  };
+  await button(anna, 'К общим чатам').click();
+  await comeBack();
+
+  await openSettings(anna, 'Дополнительно');
+  await button(anna, 'Создать резервную копию').click();
+  await anna.getByLabel('Пароль резервной копии').fill('three quiet words');
+  await anna.getByLabel('Повторите пароль').fill('three quiet words');
+  await button(anna, 'Подготовить файл').click();
+  await button(anna, 'Сохранить копию…').waitFor();
+  await comeBack();
 });

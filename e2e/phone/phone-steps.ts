@@ -60,6 +60,20 @@ async function goHome(phone: AndroidPhone): Promise<void> {
   await phone.press('RUVI — на главный экран');
 }
 
+/** Makes a group with a contact, who joins it: both are in its chat then. */
+export async function openNewGroup(title: string, maker: AndroidPhone, name: string, other: AndroidPhone) {
+  await maker.press('Общие чаты', 'tab');
+  await maker.press('Создать общий чат');
+  await maker.type('Название чата', title);
+  await maker.press(name, 'checkbox');
+  await maker.press('Создать чат');
+  await other.press('Принять');
+  await other.sees('Участников: 2');
+  // The window that said that the other one is awaited now tells this.
+  await maker.sees('Приглашение принято');
+  await maker.press('Понятно');
+}
+
 export async function openChat(phone: AndroidPhone, name: string): Promise<void> {
   await phone.press(`Открыть диалог: ${name}`);
 }

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect } from 'vitest';
 import { PROJECT } from '../../scripts/run-program';
-import { openChat, openContacts, PASSWORD, register, write } from './phone-steps';
+import { openChat, openContacts, openNewGroup, PASSWORD, register, write } from './phone-steps';
 import { phoneTest } from './phone-test';
 
 phoneTest('two people write to each other, and all is there after the app was killed', async stage => {
@@ -97,16 +97,7 @@ phoneTest('a phone in the pocket tells of messages and rings', async stage => {
 
 phoneTest('a group reaches a phone in the pocket, and what is there when it is opened counts as read', async stage => {
   const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
-  await anna.press('Общие чаты', 'tab');
-  await anna.press('Создать общий чат');
-  await anna.type('Название чата', 'Weekend');
-  await anna.press('Boris', 'checkbox');
-  await anna.press('Создать чат');
-  await boris.press('Принять');
-  await boris.sees('Участников: 2');
-  // The window that said that he is awaited now tells this.
-  await anna.sees('Приглашение принято');
-  await anna.press('Понятно');
+  await openNewGroup('Weekend', anna, 'Boris', boris);
   await boris.do('leave');
   await boris.kill();
   await write(anna, 'Who comes to the lake?');

@@ -33,10 +33,12 @@ export const preparedFilesOperations = {
     };
     await assertAvailable();
     const { author, senderEpoch, remote } = held;
-    const place = remote ? [remote.format, remote.wireId, remote.revision] : null;
-    const revision = JSON.stringify([epoch, author, senderEpoch, place]);
+    const revisionAt = (place: unknown) => JSON.stringify([epoch, author, senderEpoch, place]);
+    // The file of an own message is there before the server has it.
+    const firstRevision = revisionAt(null);
+    const revision = remote ? revisionAt([remote.format, remote.wireId, remote.revision]) : firstRevision;
     return hub.storage.guardPreparedMediaContext(
-      { identity, scope: `group:${summary.id}`, revision, assertAvailable },
+      { identity, scope: `group:${summary.id}`, revision, firstRevision, assertAvailable },
       held,
     );
   },

@@ -25,6 +25,7 @@ import type { MediaMessage } from './prepared-media-identity';
 
 emptyDeviceBeforeEach();
 
+const RECORD = 'record.json';
 const scope = `personal:${peer}`;
 let context: PreparedMediaContext;
 let attachment: Attachment;
@@ -38,6 +39,7 @@ beforeEach(async () => {
 });
 
 const save = (of = message, within = context) => savePreparedMedia(within, of, bytes, 'Имя.txt');
+const fileAt = (end: string) => [...files.held.keys()].find(uri => uri.endsWith(end))!;
 const names = () => [...files.held.keys()].map(uri => uri.slice(uri.lastIndexOf('/') + 1)).sort();
 
 test('the same media is prepared once, also by two who begin together', async () => {
@@ -45,7 +47,7 @@ test('the same media is prepared once, also by two who begin together', async ()
   expect(other.uri).toBe(one.uri);
   expect((await save()).uri).toBe(one.uri);
   expect(await files.read(one.uri)).toEqual(bytes);
-  expect(names()).toEqual([expect.stringMatching(/^media-[0-9a-f]{32}\.bin$/), 'record.json']);
+  expect(names()).toEqual([expect.stringMatching(/^media-[0-9a-f]{32}\.bin$/), RECORD]);
   expect(await loadPreparedMedia(context, message)).toEqual({ ...one, name: attachment.name });
 });
 
@@ -64,9 +66,26 @@ test('a file is taken only for exactly the media that it was prepared from', asy
   expect((await save()).uri).not.toBe(uri);
   expect(names().length).toBe(2);
 
-  const record = [...files.held.keys()].find(each => each.endsWith('record.json'))!;
+  const record = fileAt(RECORD);
   await files.write(record, `${await files.readText(record)}${' '.repeat(8192)}`);
   expect(await found(message)).toBe(false);
+});
+
+test.each<[string, (context: PreparedMediaContext) => unknown]>([
+  ['its message has another place', context => Object.assign(context, { revision: '2' })],
+  ['its record is damaged', () => files.write(fileAt(RECORD), '{}')],
+  ['it looks changed', () => files.held.get(fileAt('.bin'))!.modified++],
+])('whoever shows a file keeps it, though it is written anew because %s', async (_, spoil) => {
+  const { uri } = await save();
+  const letGo = [1, 2].map(() => watchPreparedMediaRemoval(context, message, () => {}));
+  await spoil(context);
+  const next = await save();
+  expect(next.uri).not.toBe(uri);
+  letGo[0]!();
+  letGo[0]!();
+  expect(await files.read(uri)).toEqual(bytes);
+  letGo[1]!();
+  await vi.waitFor(() => expect(names()).toEqual([next.uri.split('/').at(-1), RECORD]));
 });
 
 test('a recording has the ending of its type', async () => {
@@ -85,7 +104,7 @@ test('a switched-off device has the whole file or none, and the next attempt lea
     if (isDone) expect(found).toBeDefined();
     if (found) expect(await files.read(found.uri)).toEqual(bytes);
     await save({ ...message, attachment: { ...attachment, mime: 'application/pdf' } });
-    expect(names()).toEqual([expect.stringMatching(/\.pdf$/), 'record.json']);
+    expect(names()).toEqual([expect.stringMatching(/\.pdf$/), RECORD]);
     files.held.clear();
   }
 });

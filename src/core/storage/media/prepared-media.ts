@@ -30,6 +30,8 @@ export type PreparedMediaContext = {
   scope: string;
   /** Changes when the same message may stand for other media than before. */
   revision?: string;
+  /** What `revision` was at first, with the same media. */
+  firstRevision?: string;
   /** Fails once the message or its media may no longer be read. */
   assertAvailable(): Promise<void>;
 };
@@ -47,7 +49,13 @@ type PreparedMediaRecord = {
   digest: string;
 };
 
-type Subject = { context: PreparedMediaContext; place: MediaPlace; media: MediaDescription; signature: string };
+type Subject = {
+  context: PreparedMediaContext;
+  place: MediaPlace;
+  media: MediaDescription;
+  /** All of these stand for the media; the first is written. */
+  signatures: readonly string[];
+};
 type Writer = { place: MediaPlace; isCancelled: boolean; ended: Promise<unknown> };
 
 const RECORD = 'record.json';
@@ -61,6 +69,8 @@ export const MEDIA_REMOVED = 'Медиа удалены на этом устро
 /** How often the media of an owner, a chat or a message was removed. */
 const generations = new Map<string, number>();
 const removals = createListeners<[removed: string]>();
+/** Messages whose media is shown: by how many, and which replaced files go with the last of them. */
+const shown = new Map<string, { viewers: Set<object>; replaced: readonly string[] }>();
 /** At most one for each message. */
 const writers = new Map<string, Writer>();
 /** A removal takes along what is being written when it is asked for, and nothing that is written after it. */
@@ -150,14 +160,18 @@ export async function dropPreparedFile({ uri }: PreparedMediaFile): Promise<void
   await files.remove(uri);
 }
 
-/** Calls `callback` whenever the media of this message is removed; gives back the function that ends it. */
+/**
+ * For whoever shows the file: it stays until the function given back is called, though a newer one may take its place. Only a
+ * removal takes it away before, and calls `callback`.
+ */
 export function watchPreparedMediaRemoval(
   context: Pick<PreparedMediaContext, 'identity' | 'scope'>,
   message: MediaMessageRef,
   callback: () => void,
 ): () => void {
-  const keys = Object.values(placeOf(context.identity, context.scope, message));
-  return removals.add(removed => {
+  const place = placeOf(context.identity, context.scope, message);
+  const keys = Object.values(place);
+  const unwatch = removals.add(removed => {
     if (!keys.includes(removed)) return;
     try {
       callback();
@@ -165,6 +179,15 @@ export function watchPreparedMediaRemoval(
       // One reader that fails to let go must not keep the file from being deleted.
     }
   });
+  const media = shown.get(place.message) ?? { viewers: new Set(), replaced: [] };
+  shown.set(place.message, media);
+  media.viewers.add(unwatch);
+  return () => {
+    unwatch();
+    if (!media.viewers.delete(unwatch) || media.viewers.size) return;
+    shown.delete(place.message);
+    for (const uri of media.replaced) files.remove(uri).catch(ignore);
+  };
 }
 
 /** Deletes the prepared file of a message. What is being written for it stops. */
@@ -215,12 +238,13 @@ async function remove(
 function subjectOf(context: PreparedMediaContext, message: MediaMessage): Subject {
   const place = placeOf(context.identity, context.scope, message);
   const media = describeMedia(message);
-  const signature = JSON.stringify([place.message, media.signature, context.revision ?? '']);
-  return { context: guardPreparedMediaContext(context, message), place, media, signature };
+  const { revision = '', firstRevision = revision } = context;
+  const signatures = [revision, firstRevision].map(each => JSON.stringify([place.message, media.signature, each]));
+  return { context: guardPreparedMediaContext(context, message), place, media, signatures };
 }
 
 async function find(
-  { context, place, media, signature }: Subject,
+  { context, place, media, signatures }: Subject,
   signal: AbortSignal | undefined,
   digest = media.digest,
 ): Promise<PreparedMediaFile | undefined> {
@@ -233,7 +257,8 @@ async function find(
     const record = await readRecord(`${folder}${RECORD}`, session);
     session.check();
     const isSame =
-      record?.signature === signature &&
+      record !== undefined &&
+      signatures.includes(record.signature) &&
       record.bytes === media.bytes &&
       (media.digest === undefined || record.digest === media.digest) &&
       (digest === undefined || record.digest === digest);
@@ -278,7 +303,7 @@ function isPreparedMediaRecord(value: unknown): value is PreparedMediaRecord {
 
 /** The record comes last and older files go after it: at every moment it names a whole file, or none. */
 async function write(
-  { context, place, media, signature }: Subject,
+  { context, place, media, signatures }: Subject,
   bytes: Uint8Array,
   digest: string,
   writer: Writer,
@@ -307,7 +332,7 @@ async function write(
       const [size, info] = await Promise.all([temporaryFileBytes(uri), files.info(uri)]);
       const record: PreparedMediaRecord = {
         v: 1,
-        signature,
+        signature: signatures[0]!,
         file: name,
         bytes: size,
         mtime: info!.modified,
@@ -326,7 +351,7 @@ async function write(
     }
     // A removal that came during the last write takes the new files along.
     checkWriter();
-    await changes.run(place.owner, () => removeOthers(folder, name)).catch(ignore);
+    await changes.run(place.owner, () => removeOthers(place, folder, name)).catch(ignore);
     checkWriter();
     return uri;
   } finally {
@@ -334,10 +359,13 @@ async function write(
   }
 }
 
-async function removeOthers(folder: string, kept: string): Promise<void> {
-  for (const file of await files.list(folder)) {
-    if (file.name !== kept && file.name !== RECORD) await files.remove(file.uri).catch(ignore);
-  }
+async function removeOthers({ message }: MediaPlace, folder: string, kept: string): Promise<void> {
+  const others = (await files.list(folder))
+    .filter(({ name }) => name !== kept && name !== RECORD)
+    .map(({ uri }) => uri);
+  const media = shown.get(message);
+  if (media) media.replaced = others;
+  else for (const uri of others) await files.remove(uri).catch(ignore);
 }
 
 async function assertReadable(context: PreparedMediaContext, signal: AbortSignal | undefined): Promise<void> {
