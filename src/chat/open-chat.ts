@@ -19,10 +19,6 @@ export type NamedMessage = Readonly<MediaMessageRef>;
 
 type Saved = (id: string) => void;
 
-/**
- * A chat that is open, with one contact or with a group: all that screens and activities need to know of it. Both engines are
- * one. Its changes are told to `useChatPart`.
- */
 /** What is known already of a message that gets its place. */
 export type BegunMessage = {
   readonly id: string;
@@ -31,6 +27,10 @@ export type BegunMessage = {
   readonly epochs?: readonly string[] | undefined;
 };
 
+/**
+ * A chat that is open, with one contact or with a group: all that screens and activities need to know of it. Both engines are
+ * one. Its changes are told to `useChatPart`.
+ */
 export type OpenChat = {
   /** Names the chat, as drafts and requests do. */
   readonly target: ChatTargetKey;
