@@ -30,8 +30,7 @@ export default defineConfig({
   test: {
     // They start faster than processes.
     pool: 'threads',
-    isolate: false,
-    setupFiles: ['./scripts/fresh-test-file.ts'],
+    setupFiles: ['./scripts/wait-patiently.ts'],
     expect: { poll: { timeout: PATIENCE_MS } },
     // Beside other work a long one may take minutes. What never comes ends each of its steps much earlier.
     testTimeout: 900_000,
