@@ -3,6 +3,7 @@ import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { BARE_PAGE, loadModules } from './page-modules';
 import { twoChats } from './picked-files';
+import { takeDevicesAway } from './received-media';
 
 type Camera = typeof import('react') &
   typeof import('react-dom/client') &
@@ -40,7 +41,7 @@ browserTest('a round video whose camera is taken away is seen to end', async sta
   await button(anna, 'Записать круглое видео').click();
   await button(anna, 'Начать запись видео').click();
   await anna.getByText(/0:0\d . 1:00/).waitFor();
-  await anna.context().clearPermissions();
+  await takeDevicesAway(anna);
   await anna.getByRole('alert').waitFor();
   await button(anna, 'Повторить').waitFor();
   await button(anna, 'Закрыть').click();

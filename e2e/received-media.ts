@@ -45,6 +45,13 @@ export async function openPhones<Names extends string[]>(
   return pages as { [Place in keyof Names]: Page };
 }
 
+/** Ends what the page records, as if its owner forbade it the microphone and the camera. */
+export async function takeDevicesAway(page: Page): Promise<void> {
+  await page.context().clearPermissions();
+  // Beside what is granted, even if that is nothing, all else is refused. Otherwise a whole Chromium would ask, and be allowed.
+  await page.context().grantPermissions([]);
+}
+
 /** Whether sound, or a moving picture, comes from the contact. */
 async function receives(page: Page, kind: 'audio' | 'video'): Promise<boolean> {
   return page.evaluate(async kind => {

@@ -4,6 +4,7 @@ import { browserTest } from './browser-test';
 import { fingerOf, middleOf } from './finger';
 import { openChat } from './home-steps';
 import { setHidden } from './notice-drawer';
+import { takeDevicesAway } from './received-media';
 
 const RECORD = 'Записать голосовое сообщение';
 
@@ -107,7 +108,7 @@ browserTest('what comes by itself leaves a recording to be sent', async ({ open 
 
   await goOn();
   await isRunning('[3-9]');
-  await anna.context().clearPermissions();
+  await takeDevicesAway(anna);
   await anna.getByText('Запись прервана другим звуком или звонком.').waitFor();
   // The group that she has joined meanwhile waits until she is done here.
   await anna.getByText('Чат «Weekend» откроется, когда вы здесь закончите.').waitFor();
