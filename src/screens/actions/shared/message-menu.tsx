@@ -1,4 +1,5 @@
 import { t } from '@/core/i18n/language';
+import { secondMeanings } from '@/core/i18n/second-meanings.words';
 import { useLanguage } from '@/core/i18n/use-language';
 import { writtenText } from '@/model/activities/packet-text';
 import type { AnyMessage } from '@/model/messages/message-records';
@@ -23,7 +24,7 @@ export function MessageMenu<Message extends AnyMessage>({
   reaction,
   more = [],
 }: MessageMenuProps<Message>) {
-  useLanguage();
+  const language = useLanguage();
   const { attachment } = message;
   const { menuRows = [] } = useToolMessage(message);
   const afterwards = (run: () => void) => () => {
@@ -57,7 +58,7 @@ export function MessageMenu<Message extends AnyMessage>({
   if (actions.canForward([message])) {
     rows.push(
       { title: t('Переслать'), icon: 'forward', run: () => actions.beginForward([message]) },
-      { title: t('Отправить'), icon: 'envelope', disabled: !share, run: () => void actions.share() },
+      { title: secondMeanings.share[language], icon: 'envelope', disabled: !share, run: () => void actions.share() },
     );
   }
   if (attachment || message.voice) {

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { Path, Svg } from 'react-native-svg';
 import { t } from '@/core/i18n/language';
+import { secondMeanings } from '@/core/i18n/second-meanings.words';
 import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -27,7 +28,7 @@ type RecordingIndicatorProps = {
 
 /** How long the recording is, and how loud. */
 export function RecordingIndicator({ elapsedMs, recording, paused = false, compact = false }: RecordingIndicatorProps) {
-  useLanguage();
+  const language = useLanguage();
   const levels = useLevels(recording, paused);
   const time = clockText(recording?.elapsed() ?? elapsedMs);
   return (
@@ -43,7 +44,11 @@ export function RecordingIndicator({ elapsedMs, recording, paused = false, compa
         >
           {time}
         </SectionText>
-        {paused && <SectionText style={[styles.pause, { color: colors.composerMuted }]}>{t('Пауза')}</SectionText>}
+        {paused && (
+          <SectionText style={[styles.pause, { color: colors.composerMuted }]}>
+            {secondMeanings.paused[language]}
+          </SectionText>
+        )}
       </View>
       {!compact && <LevelBars levels={levels} color={paused ? colors.composerMuted : colors.blue} />}
     </View>
