@@ -153,6 +153,22 @@ test('that a letter couldn’t leave is said until it has left', async () => {
   expect(mailbox.current().error).toBe('');
 });
 
+test('that a letter is on its way is said until it has arrived', async () => {
+  sendSocial.mockImplementation(async (_content, _media, onStored: () => void) => onStored());
+  const mailbox = await openMailbox();
+  mailbox.update({ title: 'Rain', text: 'Stay in.', peer, peerChosen: true });
+  await mailbox.send();
+  const sent = letter('1', { id: sendSocial.mock.calls[0]![3], status: 'pending' });
+  for (const [status, notice] of [
+    ['pending', /^Конверт сохранён/],
+    ['queued', /^Конверт сохранён/],
+    ['delivered', /^$/],
+  ] as const) {
+    changeSocial({ letters: [{ ...sent, status }] });
+    expect(mailbox.current().notice).toMatch(notice);
+  }
+});
+
 test.each([true, false])('after a kill a letter is sent, or lies among the drafts: never both (%s)', async isStored => {
   const { publicKey } = hub;
   const sent = letter('7');

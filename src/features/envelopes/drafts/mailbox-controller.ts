@@ -50,6 +50,7 @@ export type MailboxState = {
   readonly replaced: Pick<MailboxDraft, 'title' | 'text'> | undefined;
 };
 
+const SENDING = 'Конверт сохранён. Отправляем близкому человеку…';
 const BUSY = 'Не удалось сохранить. Попробуйте ещё раз.';
 
 /** One open mailbox: its page, the letter that is being written, and the saved drafts. `initialLetter` is shown first. */
@@ -201,26 +202,28 @@ export function createMailboxController(hub: Messenger, mode: SocialLetter['mode
       const onStored = () => {
         beginAnew(undefined, peer);
         drafts.finish('sent', newDraftId()).then(savedDrafts => change({ savedDrafts }), report);
-        change({ page: 'list', notice: 'Конверт сохранён. Отправляем близкому человеку…' });
+        change({ page: 'list', notice: SENDING });
+        const isUnderWay = ({ status }: SocialLetter) => status !== 'delivered';
+        whenNoLonger(id, isUnderWay, () => current().notice === SENDING && change({ notice: '' }));
         envelopeActionSound('send');
         resolve();
       };
       conversation.letters.sendSocial({ title, text, mode }, media, onStored, id).catch(failure => {
         const error = readableNetworkError(failureText(failure));
         change({ notice: '', error });
-        whenLeft(id, () => current().error === error && change({ error: '' }));
+        whenNoLonger(id, isUnsent, () => current().error === error && change({ error: '' }));
         resolve();
       });
     });
   }
 
-  /** A letter that couldn't be sent leaves by itself later. */
-  function whenLeft(id: string, then: () => void): void {
+  /** What is said of a letter that was just sent holds only for a while: one that couldn't be sent leaves by itself later. */
+  function whenNoLonger(id: string, isSo: (letter: SocialLetter) => boolean, then: () => void): void {
     let wasThere = false;
     const unwatch = socialRuntime.watch(() => {
-      const isThere = socialRuntime.current().letters.some(letter => letter.id === id && isUnsent(letter));
-      wasThere ||= isThere;
-      if (isThere || !wasThere) return;
+      const letter = socialRuntime.current().letters.find(letter => letter.id === id);
+      wasThere ||= letter !== undefined;
+      if (!wasThere || (letter && isSo(letter))) return;
       unwatch();
       then();
     });
