@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect } from 'vitest';
 import { PROJECT } from '../../scripts/run-program';
-import { openChat, openContacts, openNewGroup, PASSWORD, register, write } from './phone-steps';
+import { openChat, openContacts, openNewGroup, PASSWORD, register, speak, write } from './phone-steps';
 import { phoneTest } from './phone-test';
 
 phoneTest('two people write to each other, and all is there after the app was killed', async stage => {
@@ -58,6 +58,29 @@ phoneTest('two people write to each other, and all is there after the app was ki
   await boris.until('a calendar', () => boris.do('dialog'));
   await boris.do('answer', '1990-03-12');
   await boris.until('the chosen day', async () => (await boris.valueOf('День рождения контакта')) === '12.03.1990');
+});
+
+phoneTest('a screen reader stops once at each thing, and says what it is', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  const contact = ['Открыть диалог: Boris', 'в сети', 'Открыть диалог: Boris', 'Позвонить: Boris'];
+  const section = ['Все контакты', 'Смахните вправо, чтобы добавить в избранное', ...contact];
+  const top = ['RUVI — на главный экран', 'Мой статус', 'Добавить собеседника', 'Те, кто рядом', 'Сервер доступен'];
+  const tabs = ['Чаты', 'Звонки', 'Общие чаты', 'Настройки'];
+  await expect.poll(() => anna.do('listen')).toEqual([...top, 'Поиск собеседника', ...section, ...tabs]);
+
+  await boris.do('allow', 'android.permission.RECORD_AUDIO');
+  await openChat(boris, 'Anna');
+  await speak(boris, 1500);
+  await openChat(anna, 'Boris');
+  const recording = [/^Голосовое сообщение, 0:0\d, /, 'Воспроизвести', /^Голосовое сообщение, 0:00 \/ 0:0\d$/];
+  const heard = recording.map(words => expect.stringMatching(words));
+  await expect.poll(async () => (await anna.do('listen')).slice(1, 4)).toEqual(heard);
+
+  await anna.press('К списку собеседников');
+  await anna.press('Настройки', 'tab');
+  await anna.press('Звук, звонки');
+  const named = ['Вибрация', 'Мелодия звонка'];
+  await expect.poll(async () => (await anna.do('listen')).filter(words => named.includes(words))).toEqual(named);
 });
 
 phoneTest('a phone in the pocket tells of messages and rings', async stage => {

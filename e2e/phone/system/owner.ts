@@ -5,6 +5,7 @@ import type { noticeModules } from './expo-notices';
 import type { Hand, Target } from './hand';
 import type { Internet } from './internet';
 import type { ReactInstance } from './react-instance';
+import { spokenStops } from './screen-reader';
 import type { ShadowTree } from './shadow-tree';
 import type { Surroundings } from './surroundings';
 import type { webrtcModule } from './webrtc';
@@ -48,6 +49,8 @@ export function ownerActions({
   };
   return {
     read: () => hand.read(),
+    /** What a screen reader says in front, a line for each stop. */
+    listen: () => spokenStops(tree.surfaces().at(-1)!),
     /** A page that looks like the screen. */
     picture,
     find: (target: Target) => hand.find(target) !== undefined,

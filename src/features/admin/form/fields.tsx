@@ -2,6 +2,7 @@ import { Pressable, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
+import { groupProps } from '@/ui/kit/controls/group-props';
 import { ThemedSwitch } from '@/ui/kit/controls/themed-switch';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
@@ -65,7 +66,7 @@ export function AdminChoices<Key extends string>(props: ChoicesProps<Key>) {
   return (
     <View style={looks.part}>
       <SectionText style={g.small}>{t(label)}</SectionText>
-      <View accessibilityRole="radiogroup" accessibilityLabel={t(label)} style={looks.choices}>
+      <View {...groupProps('radiogroup', t(label))} style={looks.choices}>
         {options.map(([key, name]) => (
           <Pressable
             key={key}
@@ -90,7 +91,9 @@ export function AdminToggle({ label, value, onChange, disabled = false }: Toggle
   useThemePreference();
   return (
     <View style={g.row}>
-      <SectionText style={[g.body, g.flex]}>{t(label)}</SectionText>
+      <SectionText aria-hidden style={[g.body, g.flex]}>
+        {t(label)}
+      </SectionText>
       <ThemedSwitch label={t(label)} isOn={value} disabled={disabled} onChange={onChange} />
     </View>
   );

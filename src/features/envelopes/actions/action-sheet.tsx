@@ -5,6 +5,7 @@ import { visibleError } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
 import { mailboxOpened, type SocialLetter } from '@/model/envelopes/social-letter';
 import { useScreenInsets } from '@/platform/window-frame';
+import { groupProps } from '@/ui/kit/controls/group-props';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { focusInto, menuKeys } from '@/ui/kit/keyboard/focus';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -32,7 +33,7 @@ export function EnvelopeActionSheet({ letter, actions }: EnvelopeActionSheetProp
         <MenuBackdrop color="#15101c73" disabled={isBusy} onDismiss={close} />
         <View
           ref={card}
-          {...(isMenu ? { role: 'menu', 'aria-label': letter.title, ...menuKeys } : { 'aria-modal': true })}
+          {...(isMenu ? { ...groupProps('menu', letter.title), ...menuKeys } : { 'aria-modal': true })}
           style={[styles.card, isCentred ? styles.dialog : styles.sheet]}
         >
           <EnvelopeContentPaper themeId={id} style={[styles.paper, !isCentred && { paddingBottom: 12 + bottom }]}>

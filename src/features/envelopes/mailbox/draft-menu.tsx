@@ -2,6 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { SocialLetter } from '@/model/envelopes/social-letter';
+import { groupProps } from '@/ui/kit/controls/group-props';
 import { Icon } from '@/ui/kit/icons/icon';
 import { menuKeys } from '@/ui/kit/keyboard/focus';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
@@ -29,7 +30,7 @@ export function MailboxDraftMenu({ mode, open, busy, palette, onDismiss, onFinis
       <TogetherBackSurface onBack={onDismiss} enabled={open && !busy}>
         <MenuBackdrop color="#100c1745" disabled={busy} onDismiss={onDismiss} />
         <View testID={`${mode}-draft-menu`} style={styles.room}>
-          <View role="menu" aria-label={save} style={[menuBox(palette), styles.card]} {...menuKeys}>
+          <View {...groupProps('menu', save)} style={[menuBox(palette), styles.card]} {...menuKeys}>
             <MailboxMenuItem {...item} label={save} onPress={() => onFinish(true)}>
               <Icon name="arrowDown" size={20} color={palette.accent} />
             </MailboxMenuItem>

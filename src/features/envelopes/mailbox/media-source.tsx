@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { groupProps } from '@/ui/kit/controls/group-props';
 import { menuKeys } from '@/ui/kit/keyboard/focus';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
@@ -38,7 +39,7 @@ export function MailboxMediaSource(props: MailboxMediaSourceProps) {
     <SequencedModal transparent animationType="none" onRequestClose={onClose}>
       <MenuBackdrop color="#100c1745" onDismiss={onClose} />
       <View style={styles.room}>
-        <View role="menu" aria-label={t(names[kind])} style={[menuBox(palette), styles.card]} {...menuKeys}>
+        <View {...groupProps('menu', t(names[kind]))} style={[menuBox(palette), styles.card]} {...menuKeys}>
           {kind === 'file' ? (
             <>
               <MailboxMenuItem palette={palette} label={t('Выбрать файл')} onPress={() => pick('gallery')} />

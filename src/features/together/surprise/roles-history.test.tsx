@@ -64,7 +64,7 @@ test('an event that the user hides leaves their list of that chat alone', async 
   expect(opened).toEqual([]);
 
   await swipeLeft(screen.getByText('Picnic'));
-  tap(screen.getByText('Скрыть у меня'));
+  tap(screen.getByRole('button', { name: 'Скрыть у меня · Picnic' }));
   fireEvent.click(screen.getByTestId('experiment-delete-confirm-accept'));
   await waitFor(() => expect(screen.queryByText('Picnic')).toBeNull());
   tap(screen.getByText('Concert'));

@@ -70,7 +70,7 @@ export function RolesHistory<Event extends PastEvent>({ events, disabled, onOpen
           name={packet.title}
           backgroundColor="transparent"
           actionText={t('Скрыть у меня')}
-          deleteLabel={`${t('Скрыть у меня')} · `}
+          deleteLabel={`${t('Скрыть у меня')} · ${packet.title}`}
           open={isOpen}
           disabled={disabled}
           onReveal={isRevealed => setSwiped(isRevealed ? key : '')}

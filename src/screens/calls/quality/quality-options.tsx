@@ -3,6 +3,7 @@ import { Pressable, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
+import { groupProps } from '@/ui/kit/controls/group-props';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -31,7 +32,7 @@ export function QualityOptions<Mode extends string>(props: QualityOptionsProps<M
   const notice = failure ? 'Не удалось сохранить выбор. Попробуйте ещё раз.' : error;
   return (
     <>
-      <View accessibilityRole="radiogroup" accessibilityLabel={label} style={{ gap: uiSize(8) }}>
+      <View {...groupProps('radiogroup', label)} style={{ gap: uiSize(8) }}>
         {options.map(({ mode, title, detail }) => (
           <Pressable
             key={mode}

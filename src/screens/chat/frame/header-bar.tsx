@@ -59,7 +59,14 @@ export function HeaderBar(props: HeaderBarProps) {
       <View style={styles.line}>
         <HeaderButton label={props.backLabel} icon="back" onPress={onBack} />
         {/* A finger finds the whole line, everybody else the picture: the name stays a heading. */}
-        <Pressable accessible={false} tabIndex={-1} disabled={!onProfile} onPress={onProfile} style={styles.person}>
+        <Pressable
+          accessible={false}
+          importantForAccessibility="no"
+          tabIndex={-1}
+          disabled={!onProfile}
+          onPress={onProfile}
+          style={styles.person}
+        >
           {author !== undefined && status ? (
             <>
               <Pressable

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { groupProps } from '@/ui/kit/controls/group-props';
 import type { Notice } from '@/ui/kit/hooks/use-task';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
@@ -64,8 +65,7 @@ export function GroupWindow(props: GroupWindowProps) {
         <MenuBackdrop onDismiss={close} disabled={busy} color="#102b4480" label={t('Закрыть меню')} />
         <View
           aria-modal
-          role="dialog"
-          aria-label={title}
+          {...groupProps('dialog', title)}
           style={[cardLooks.card, smallWindow ? styles.small : styles.usual]}
         >
           <View style={looks.header}>

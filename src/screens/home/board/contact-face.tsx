@@ -68,6 +68,7 @@ export function ContactFace({
     <Pressable
       ref={example}
       accessible={false}
+      importantForAccessibility="no"
       tabIndex={-1}
       onPress={tap}
       style={[isCard ? styles.cardContent : styles.rowContent, isArranged && styles.untouchable]}

@@ -70,10 +70,11 @@ export function PresenceDot({ contact, size }: { contact: Contact; size: number 
   const isOnline = service === 'support' || state === 'online';
   const backgroundColor = isOnline ? colors.green : state === 'busy' ? '#e5a44d' : '#bfccda';
   const inset = (size * (1 - Math.SQRT1_2) - DOT) / 2;
+  const text = usePresenceText(contact);
   return (
     <View
-      role="img"
-      aria-label={usePresenceText(contact)}
+      // What stands for "nobody knows" means nothing to the ear.
+      {...(text !== '-' && { role: 'img', 'aria-label': text })}
       style={[styles.dot, { right: inset, bottom: inset, backgroundColor }]}
     />
   );

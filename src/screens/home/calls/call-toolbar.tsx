@@ -3,6 +3,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { FavoriteSwipeHint } from '@/screens/people/rows/favorite-hint';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
+import { groupProps } from '@/ui/kit/controls/group-props';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -25,7 +26,7 @@ export function CallHistoryToolbar({ missedOnly, onFilter, onClear, busy, hasRow
   const canClear = hasRows && !busy;
   return (
     <View style={styles.bar}>
-      <View accessibilityRole="radiogroup" accessibilityLabel={t('Звонки')} style={styles.filters}>
+      <View {...groupProps('radiogroup', t('Звонки'))} style={styles.filters}>
         {[false, true].map(choice => {
           const isChosen = choice === missedOnly;
           const title = t(choice ? 'Пропущенные' : 'Все');

@@ -4,6 +4,7 @@ import { t } from '@/core/i18n/language';
 import { isConnectionNotice } from '@/core/i18n/readable-errors';
 import { useLanguage } from '@/core/i18n/use-language';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
+import { groupProps } from '@/ui/kit/controls/group-props';
 import { hintProps } from '@/ui/kit/controls/hint-props';
 import { themeChoiceSize } from '@/ui/kit/controls/service-theme-choices';
 import { useTask } from '@/ui/kit/hooks/use-task';
@@ -57,7 +58,7 @@ export function Choices<Id extends string>(props: ChoicesProps<Id>): ReactNode {
         </SectionText>
       )}
       {text && <SectionText style={g.small}>{text}</SectionText>}
-      <View accessibilityRole="radiogroup" accessibilityLabel={title} style={{ gap: uiSize(8) }}>
+      <View {...groupProps('radiogroup', title)} style={{ gap: uiSize(8) }}>
         {options.map(({ id, name, picture, note, description }) => (
           <Pressable
             key={id}

@@ -28,7 +28,7 @@ export function SocialHomePreference() {
   return (
     <View>
       <View style={rowLooks.row}>
-        <View style={g.flex}>
+        <View aria-hidden style={g.flex}>
           <SocialTitle />
           <SectionText style={g.small}>{t('Показывать на главной странице')}</SectionText>
         </View>

@@ -12,6 +12,7 @@ import { watchServerReturn } from '@/net/route/server-return';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/controls/button';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
+import { groupProps } from '@/ui/kit/controls/group-props';
 import { themeChoiceSize } from '@/ui/kit/controls/service-theme-choices';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -83,7 +84,7 @@ export function BlockedContacts({ onClose }: { onClose: () => void }) {
         {!isBusy && !notice && blocked.length === 0 && (
           <SectionText style={g.small}>{t('Заблокированных контактов нет.')}</SectionText>
         )}
-        <View accessibilityRole="radiogroup" accessibilityLabel={t('Чёрный список')}>
+        <View {...groupProps('radiogroup', t('Чёрный список'))}>
           {blocked.map(({ publicKey, name }) => (
             <Pressable
               key={publicKey}

@@ -209,7 +209,9 @@ type SwitchRowProps = {
 function SwitchRow({ title, isHeading = false, disabled = false, ...state }: SwitchRowProps) {
   return (
     <View style={g.row}>
-      <SectionText style={[isHeading ? g.heading : g.body, g.flex]}>{title}</SectionText>
+      <SectionText aria-hidden style={[isHeading ? g.heading : g.body, g.flex]}>
+        {title}
+      </SectionText>
       <ThemedSwitch label={title} disabled={disabled} {...state} />
     </View>
   );

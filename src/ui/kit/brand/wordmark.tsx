@@ -57,13 +57,7 @@ export function ReferenceRivu({ size, brand = 'Rivu', onHeader = false }: Refere
   const lineTop = top + height / 2 - (TYPE_SIZE * LINE) / 2;
   const isReadable = warmContrastRatio(rivuBrandSolid, onHeader ? colors.header : colors.background) >= 2;
   return (
-    <View
-      accessible
-      accessibilityRole="text"
-      accessibilityLabel={brand}
-      testID="reference-rivu-brand"
-      style={[styles.line, line]}
-    >
+    <View accessibilityRole="text" accessibilityLabel={brand} testID="reference-rivu-brand" style={[styles.line, line]}>
       {hasDarkHeader(theme) ? (
         <Svg {...letters} viewBox={box.join(' ')}>
           <Path d={outline} fill={isReadable ? rivuBrandSolid : colors.blue} fillRule="evenodd" />

@@ -11,6 +11,7 @@ import { g } from '../pages/page-styles';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
 import { choiceProps } from './choice-props';
+import { groupProps } from './group-props';
 
 /** How large a row is in every list of looks. */
 export const themeChoiceSize = {
@@ -45,7 +46,7 @@ export function ServiceThemeChoices<Id extends string>({
   const { isBusy, run } = useTask();
   const [failure, setFailure] = useState('');
   return (
-    <View accessibilityRole="radiogroup" accessibilityLabel={label} style={styles.list}>
+    <View {...groupProps('radiogroup', label)} style={styles.list}>
       <SectionText
         accessibilityRole={sectionHeading ? 'header' : undefined}
         style={[looks.label, sectionHeading && styles.heading]}

@@ -28,7 +28,9 @@ export function SwitchCard({ title, note, isOn, save }: SwitchCardProps): ReactN
   return (
     <View style={g.card}>
       <View style={g.row}>
-        <SectionText style={[g.heading, styles.title]}>{title}</SectionText>
+        <SectionText aria-hidden style={[g.heading, styles.title]}>
+          {title}
+        </SectionText>
         <ThemedSwitch
           label={title}
           isOn={isOn}

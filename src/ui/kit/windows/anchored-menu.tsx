@@ -6,6 +6,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { placeOf } from '@/platform/view-place';
 import { useScreenInsets, useWindowSize } from '@/platform/window-frame';
 import type { WindowSize } from '@/platform/window-size';
+import { groupProps } from '../controls/group-props';
 import { focusInto, menuKeys, neverFocused } from '../keyboard/focus';
 import { SequencedModal } from './sequenced-modal';
 
@@ -67,8 +68,7 @@ export function AnchoredMenu({ anchor, open, onDismiss, label, style, children, 
       {rectangle && (
         <View
           ref={box}
-          role="menu"
-          aria-label={label}
+          {...groupProps('menu', label)}
           testID={testID}
           style={[style, styles.box, menuPlace(rectangle, window, insets)]}
           {...menuKeys}
