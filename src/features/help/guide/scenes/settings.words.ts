@@ -12,7 +12,7 @@ export const settings: GuideScene = {
       ['Профиль и аккаунт', 'Profile and account'],
       [
         'Ваше имя, фото, обложка и статус. Здесь же можно выйти из профиля.',
-        'Your name, photo, cover and status. This is also where you sign out.',
+        'Your name, photo, cover and story. This is also where you sign out.',
       ],
     ),
     control(

@@ -63,10 +63,10 @@ export const settingsSteps: HelpSteps = {
       ['Откройте свой профиль', 'Open your profile', 'Öffne dein Profil', 'Ouvrez votre profil', 'Apri il tuo profilo'],
       [
         '«Настройки → Профиль и аккаунт»: здесь имя, фото, обложка и статус.',
-        '“Settings → Profile and account” has your name, photo, cover and status.',
-        '„Einstellungen → Profil und Konto“: Hier sind Name, Foto, Titelbild und Status.',
-        '« Réglages → Profil et compte » : votre nom, votre photo, la couverture et le statut.',
-        '«Impostazioni → Profilo e account»: qui ci sono nome, foto, copertina e stato.',
+        '“Settings → Profile and account” has your name, photo, cover and story.',
+        '„Einstellungen → Profil und Konto“: Hier sind Name, Foto, Titelbild und Story.',
+        '« Réglages → Profil et compte » : votre nom, votre photo, la couverture et votre story.',
+        '«Impostazioni → Profilo e account»: qui ci sono nome, foto, copertina e storia.',
       ],
     ),
     step(
