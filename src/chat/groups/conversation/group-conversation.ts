@@ -43,7 +43,7 @@ import { reservationsOperations } from '../sending/reservations';
 import { retriesOperations } from '../sending/retries';
 import { sendMessageOperations } from '../sending/send-message';
 import { submitOperations } from '../sending/submit';
-import { isStillWaiting, reasonOf, type WaitingMessages } from '../sending/waiting-messages';
+import { isStillWaiting, reasonOf } from '../sending/waiting-messages';
 import { wireOperations } from '../sending/wire';
 import type { GroupOutgoingState, GroupVideoReservation } from '../sending/wire-records';
 import { streamingSendOperations } from '../video/streaming-send';
@@ -62,6 +62,7 @@ import { loadingOperations } from './loading';
 import { membershipKeys } from './membership-keys';
 import type { KnownHistory } from './stored-history';
 import { type ActivitySnapshot, type UnreadSnapshot, unreadOperations } from './unread';
+import { type GroupWorkIndex, workIndexOperations } from './work-index';
 
 /** Every operation of a group chat, by area: each file holds its methods, written with `this: GroupConversation`. */
 const areas = [
@@ -70,6 +71,7 @@ const areas = [
   loadingOperations,
   lifecycleOperations,
   unreadOperations,
+  workIndexOperations,
   closingOperations,
   reservationsOperations,
   composerRecoveryOperations,
@@ -168,7 +170,6 @@ export class GroupConversation implements OpenChat {
     flush: () => this.kickPending(),
   });
   readonly outgoing = new WeakMap<OutgoingIntent, GroupOutgoingState>();
-  waiting?: WaitingMessages;
   /** Own messages that have just been sent: their sealed copies are still to go. */
   readonly sentOutbox = new Set<string>();
   /** Own messages that hold a place because they wait to be sent. */
@@ -188,6 +189,8 @@ export class GroupConversation implements OpenChat {
   historySync?: Promise<void> | undefined;
   /** Where the next round of read states begins. */
   readStatusCursor = 0;
+  /** The state, and the members, for which receipts were last counted without those of whoever has left. */
+  receiptsCounted?: { readonly messages: readonly GroupMessage[]; readonly members: Group['members'] };
   deletionSync?: Promise<void> | undefined;
   secureFlushWake?: ReturnType<typeof setTimeout> | undefined;
 
@@ -209,6 +212,7 @@ export class GroupConversation implements OpenChat {
   readonly preparedInvalidations = new Map<string, MediaMessageRef>();
 
   /** The last answers, as long as they hold. */
+  workIndex?: GroupWorkIndex;
   activity?: ActivitySnapshot;
   counted?: UnreadSnapshot;
   /** Runs of which there is one at a time, by name. */

@@ -93,8 +93,10 @@ export const historyChangeOperations = {
   applyLocal(this: GroupConversation, record: GroupHistoryRecord): void {
     const { publicKey, summary, epoch } = this;
     const belongs = (message: GroupMessage) => groupMessageBelongsTo(message, publicKey, summary.id, epoch);
-    const hasForeign = !changedMessages(this.messages, record.messages).every(belongs);
-    this.messages = hasForeign ? record.messages.filter(belongs) : record.messages;
+    const news = changedMessages(this.messages, record.messages);
+    this.messages = news.every(belongs) ? record.messages : record.messages.filter(belongs);
+    // A new message comes after all that were written before, also on another device.
+    for (const { from, time } of news) if (from === 'me') this.lastIntentTime = Math.max(this.lastIntentTime, time);
     const isOwn = ({ senderEpoch }: GroupControl) => senderEpoch === epoch;
     this.controls = record.controls.every(isOwn) ? record.controls : record.controls.filter(isOwn);
     if (this.applied?.localMediaRemoved !== record.localMediaRemoved) {
@@ -117,7 +119,8 @@ export const historyChangeOperations = {
 /** Ends the waiting, the fetching ahead and the early playing of files that are no longer on their way. */
 function dropFinishedDownloads(chat: GroupConversation): void {
   if (chat.progressiveRetryAt.size) {
-    const pending = new Set(chat.messages.filter(message => chat.pendingFile(message)).map(groupMessageKey));
+    const { downloads } = chat.pendingWork();
+    const pending = new Set(downloads.filter(message => chat.pendingFile(message)).map(groupMessageKey));
     for (const key of chat.progressiveRetryAt.keys()) {
       if (pending.has(key)) continue;
       chat.progressiveRetryAt.delete(key);
@@ -126,16 +129,11 @@ function dropFinishedDownloads(chat: GroupConversation): void {
     chat.startPendingMedia();
   }
   const isComing = (message: GroupMessage) =>
-    !chat.readOnly &&
-    !message.deleted &&
-    !message.serverDeleted &&
-    !chat.localMediaRemoved.has(groupMessageKey(message));
+    !chat.readOnly && message.remote && !message.serverDeleted && !chat.localMediaRemoved.has(groupMessageKey(message));
   const coming = (nameOf: (message: GroupMessage) => string) => {
     let names: Set<string> | undefined;
     return (name: string) => {
-      names ??= new Set(
-        chat.messages.filter(message => message.remote && message.mediaDownload && isComing(message)).map(nameOf),
-      );
+      names ??= new Set(chat.pendingWork().downloads.filter(isComing).map(nameOf));
       return names.has(name);
     };
   };

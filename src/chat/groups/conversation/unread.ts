@@ -1,17 +1,16 @@
 import { experimentMessage } from '@/model/activities/experiment/packet';
 import { quietActivityKeys } from '@/model/activities/quiet-activities';
-import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import type { GroupConversation } from './group-conversation';
 
-/** Which steps of activities are quiet, for one state of the messages. */
+/** Which steps of activities are quiet. */
 export type ActivitySnapshot = {
-  readonly messages: readonly GroupMessage[];
+  readonly steps: readonly GroupMessage[];
   readonly quiet: ReadonlySet<string>;
 };
 
 export type UnreadSnapshot = {
-  readonly messages: readonly GroupMessage[];
+  readonly unseen: readonly GroupMessage[];
   readonly quiet: ReadonlySet<string>;
   readonly count: number;
 };
@@ -34,30 +33,26 @@ export const unreadOperations = {
 
   countUnread(this: GroupConversation): number {
     if (!this.isTalk()) return 0;
-    const { messages, counted } = this;
+    const { counted } = this;
+    const { unseen, steps } = this.pendingWork();
     const quiet = activityPolicy(this);
-    if (counted?.messages === messages && counted.quiet === quiet) return counted.count;
-    const count = messages.filter(message => isUnread(message) && !quiet.has(groupMessageKey(message))).length;
-    this.counted = { messages, quiet, count };
+    if (counted?.unseen === unseen && counted.quiet === quiet) return counted.count;
+    const count = unseen.length - steps.filter(step => isUnread(step) && quiet.has(groupMessageKey(step))).length;
+    this.counted = { unseen, quiet, count };
     return count;
   },
 };
 
 /** The messages that only move an activity on, by author and id. */
 function activityPolicy(chat: GroupConversation): ReadonlySet<string> {
-  const { messages, summary, activity } = chat;
-  if (activity?.messages === messages) return activity.quiet;
-  const hasNews =
-    !activity ||
-    changedMessages(activity.messages, messages).some(mayBeStep) ||
-    changedMessages(messages, activity.messages).some(mayBeStep);
-  const quiet = hasNews
-    ? quietActivityKeys(
-        messages.filter(mayBeStep).map(message => ({ message, author: message.author })),
-        summary.id,
-      )
-    : activity.quiet;
-  chat.activity = { messages, quiet };
+  const { summary, activity } = chat;
+  const { steps } = chat.pendingWork();
+  if (activity?.steps === steps) return activity.quiet;
+  const quiet = quietActivityKeys(
+    steps.map(message => ({ message, author: message.author })),
+    summary.id,
+  );
+  chat.activity = { steps, quiet };
   return quiet;
 }
 
@@ -70,9 +65,4 @@ function isOnCard(message: GroupMessage, creator: string): boolean {
 /** Whether the user hasn't seen a message of somebody else, on this device or another one. */
 export function isUnread({ from, deleted, readAt, localSeenAt }: GroupMessage): boolean {
   return from === 'peer' && !deleted && !readAt && !localSeenAt;
-}
-
-/** Activities ride on the texts of messages, and a challenge on the caption of a file, too. */
-function mayBeStep({ text, attachment, deleted, replyTo }: GroupMessage): boolean {
-  return deleted ? replyTo !== undefined : text.includes('[RIVU:') || attachment?.caption?.includes('[RIVU:') === true;
 }

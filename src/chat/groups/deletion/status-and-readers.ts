@@ -76,7 +76,7 @@ export const statusAndReadersOperations = {
     const isRead = readers.recipientCount > 0 && readers.readers.length === readers.recipientCount;
     if (message.from === 'me' && readers.readStateKnown && isRead) {
       const latest = Math.max(...readers.readers.map(({ readAt }) => readAt));
-      await this.applyServerReads(new Map([[reference.id, latest]]));
+      await this.applyServerReads([message], new Map([[reference.id, latest]]));
     }
     return readers;
   },

@@ -49,9 +49,9 @@ export const filesOnDeviceOperations = {
 
 /** Goes on to the next message when one fails: that is fetched, or tried again when somebody opens it. */
 async function findComplete(chat: GroupConversation): Promise<void> {
-  for (const message of chat.messages) {
-    const { mediaDownload, attachment, deleted } = message;
-    if (!mediaDownload || !attachment || deleted) continue;
+  for (const message of chat.pendingWork().downloads) {
+    const { attachment } = message;
+    if (!attachment) continue;
     const key = groupMessageKey(message);
     const file = `${key}:${attachment.digest}`;
     if (chat.restoredLocalReady.has(file) || chat.progressiveReceives.has(key)) continue;

@@ -48,8 +48,8 @@ export const pendingFilesOperations = {
     let next: GroupMessage | undefined;
     let due = NEVER;
     if (hub.mediaActive && !progressiveReceives.size) {
-      for (const message of this.messages) {
-        if (!message.mediaDownload || !this.pendingFile(message)) continue;
+      for (const message of this.pendingWork().downloads) {
+        if (!this.pendingFile(message)) continue;
         const until = progressiveRetryAt.get(groupMessageKey(message)) ?? 0;
         const at = pauseLeft(until, LONGEST_RETRY_MS) > 0 ? until : Math.min(until, Date.now());
         if (at >= due) continue;
@@ -90,7 +90,7 @@ export const pendingFilesOperations = {
   /** For the user who tries again. */
   async retryIncomingAttachment(this: GroupConversation, id: string, author?: string): Promise<void> {
     this.assertOpen();
-    const [message, another] = this.messages.filter(message => {
+    const [message, another] = this.pendingWork().downloads.filter(message => {
       return message.id === id && (author === undefined || message.author === author) && this.pendingFile(message);
     });
     if (!message || another) return;

@@ -109,7 +109,8 @@ export async function noteRejected(chat: GroupConversation, { sender, id }: Grou
 }
 
 /** The message that came with a row. */
-function messageOf(chat: GroupConversation, { sender, id }: GroupInboxRow): GroupMessage | undefined {
+function messageOf(chat: GroupConversation, { sender, id, kind }: GroupInboxRow): GroupMessage | undefined {
+  if (kind === 'receipt' || kind === 'reaction') return undefined;
   // A batch has the newest messages, or nearly so.
   return chat.messages.findLast(({ author, remote }) => remote?.wireId === id && author === sender);
 }

@@ -9,8 +9,7 @@ import { MOST_IN_CONTROL } from './control-data';
 export const readMarksOperations = {
   /** By author and id. It stays on this device. */
   async markSeen(this: GroupConversation, keys: ReadonlySet<string>): Promise<void> {
-    const unseen = () =>
-      this.messages.filter(message => isUnread(message) && !message.localSeenAt && keys.has(groupMessageKey(message)));
+    const unseen = () => this.pendingWork().unseen.filter(message => keys.has(groupMessageKey(message)));
     if (!unseen().length) return;
     await this.serial(async () => {
       const localSeenAt = Date.now();
@@ -23,8 +22,8 @@ export const readMarksOperations = {
   async markRead(this: GroupConversation, ids: readonly string[], keys?: ReadonlySet<string>): Promise<void> {
     const named = new Set(ids);
     const unread = () =>
-      this.messages.filter(message => {
-        return isUnread(message) && named.has(message.id) && (!keys || keys.has(groupMessageKey(message)));
+      this.pendingWork().unread.filter(message => {
+        return named.has(message.id) && (!keys || keys.has(groupMessageKey(message)));
       });
     if (unread().length) {
       const isConfirmed = !this.readOnly && (await this.canConfirm());
@@ -58,7 +57,7 @@ async function sendReadMarkers(chat: GroupConversation): Promise<void> {
   const { hub, epoch, summary } = chat;
   for (;;) {
     chat.assertOpen();
-    const unsent = chat.messages.filter(isUnsentRead).slice(0, MOST_IN_CONTROL);
+    const unsent = chat.pendingWork().reads.slice(0, MOST_IN_CONTROL);
     if (!unsent.length) return;
     const items = unsent.map(({ author, remote }) => ({ sender: author, id: remote!.wireId }));
     await hub.api.groupRequest('/api/groups/history/read', { groupId: summary.id, epoch, items });
@@ -70,15 +69,6 @@ async function sendReadMarkers(chat: GroupConversation): Promise<void> {
       return chat.commit(sent);
     });
   }
-}
-
-function isUnread({ from, deleted, readAt }: GroupMessage): boolean {
-  return from === 'peer' && !deleted && !readAt;
-}
-
-/** Of a file the card alone may have been seen: nobody has read what hasn't come. */
-function isUnsentRead({ from, deleted, readAt, serverReadSent, remote, mediaDownload }: GroupMessage): boolean {
-  return from === 'peer' && !deleted && !!readAt && !serverReadSent && remote !== undefined && !mediaDownload;
 }
 
 /** One receipt for each author, or more for very many messages. */

@@ -1,6 +1,9 @@
 import { isIntegerWithin, isRecord, isTime, type UnknownRecord } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { stillThere } from '@/model/activities/still-there';
+import { findGroupMessage } from '@/model/messages/groups/group-merge';
+import type { Group } from '@/model/messages/groups/group-record';
+import { changedMessages } from '@/model/messages/local/chat-history';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
 
@@ -12,25 +15,33 @@ export const readStatusOperations = {
     const { hub, epoch, publicKey, summary } = this;
     if (hub.messageDeletion !== 2) return;
     await countWithoutGone(this);
-    const open = this.messages.filter(message => message.remote && !message.serverDeleted && isOpen(message)).reverse();
-    if (!open.length) return;
-    const start = this.readStatusCursor % open.length;
-    const asked = [...open.slice(start), ...open.slice(0, start)].slice(0, MOST_ASKED);
+    const { unconfirmed } = this.pendingWork();
+    const { length } = unconfirmed;
+    if (!length) return;
+    const start = this.readStatusCursor % length;
+    const asked = Array.from({ length: Math.min(length, MOST_ASKED) }, (_, place) => {
+      return unconfirmed[length - 1 - ((start + place) % length)]!;
+    });
     const items = asked.map(({ remote }) => ({ sender: publicKey, id: remote!.wireId }));
     const reply = await hub.api.groupRequest('/api/groups/history/status', { groupId: summary.id, epoch, items });
     this.assertOpen();
     const read = readByAll(reply, this, new Set(items.map(({ id }) => id)));
-    this.readStatusCursor = (start + asked.length) % open.length;
-    await this.applyServerReads(read);
+    this.readStatusCursor = (start + asked.length) % length;
+    await this.applyServerReads(asked, read);
   },
 
-  /** By wire id. */
-  async applyServerReads(this: GroupConversation, reads: ReadonlyMap<string, number>): Promise<void> {
+  /** `reads` tells by wire id since when everybody has read one of these messages. */
+  async applyServerReads(
+    this: GroupConversation,
+    messages: readonly GroupMessage[],
+    reads: ReadonlyMap<string, number>,
+  ): Promise<void> {
     if (!reads.size) return;
     await this.serial(async () => {
-      const read = this.messages.flatMap((message): GroupMessage[] => {
-        const readAt = message.remote && isOpen(message) ? reads.get(message.remote.wireId) : undefined;
-        if (readAt === undefined) return [];
+      const read = messages.flatMap((asked): GroupMessage[] => {
+        const message = findGroupMessage(this.messages, asked);
+        const readAt = message?.remote && isOpen(message) ? reads.get(message.remote.wireId) : undefined;
+        if (!message || readAt === undefined) return [];
         const status = message.attachment ? message.status : 'delivered';
         return [{ ...message, status, readAt: message.readAt ?? readAt }];
       });
@@ -41,26 +52,38 @@ export const readStatusOperations = {
 
 /**
  * Nobody waits for the receipts of whoever has left. The server says so of what it still has, and of no file that it has
- * arrived.
+ * arrived. While the members stay the same, only a message that has changed can be complete.
  */
 async function countWithoutGone(chat: GroupConversation): Promise<void> {
-  const confirmed = () =>
-    chat.messages.flatMap((message): GroupMessage[] => {
-      const { from, deleted, status, readAt, recipients = [], deliveredTo = [], readBy = [] } = message;
-      if (from !== 'me' || deleted || status === 'pending' || (status === 'delivered' && readAt)) return [];
-      const people = stillThere(recipients, chat.summary.members, message);
-      const isByAll = (confirmers: readonly string[]) =>
-        people.length > 0 && people.every(person => confirmers.includes(person));
-      const isDelivered = status !== 'delivered' && isByAll(deliveredTo);
-      const isRead = !readAt && isByAll(readBy);
-      if (!isDelivered && !isRead) return [];
-      return [{ ...message, ...(isDelivered && { status: 'delivered' }), ...(isRead && { readAt: sharedTime() }) }];
-    });
-  if (confirmed().length) await chat.serial(() => chat.commit(confirmed()));
+  const { messages, summary, receiptsCounted: last } = chat;
+  const { members } = summary;
+  const news = last?.members === members ? changedMessages(last.messages, messages) : messages;
+  const complete = (list: readonly GroupMessage[]) => list.flatMap(message => withoutGone(message, members) ?? []);
+  if (complete(news).length) {
+    const present = () => news.flatMap(message => findGroupMessage(chat.messages, message) ?? []);
+    await chat.serial(() => chat.commit(complete(present())));
+  }
+  chat.receiptsCounted = { messages, members };
+}
+
+/** An own message that has come to all who are still there, or that they have all read; nothing unless that is news. */
+function withoutGone(message: GroupMessage, members: Group['members']): GroupMessage | undefined {
+  const { from, deleted, status, readAt, recipients = [], deliveredTo = [], readBy = [] } = message;
+  if (from !== 'me' || deleted || status === 'pending' || (status === 'delivered' && readAt)) return undefined;
+  const people = stillThere(recipients, members, message);
+  const isByAll = (confirmers: readonly string[]) => {
+    if (!people.length || confirmers.length < people.length) return false;
+    const confirmed = new Set(confirmers);
+    return people.every(person => confirmed.has(person));
+  };
+  const isDelivered = status !== 'delivered' && isByAll(deliveredTo);
+  const isRead = !readAt && isByAll(readBy);
+  if (!isDelivered && !isRead) return undefined;
+  return { ...message, ...(isDelivered && { status: 'delivered' }), ...(isRead && { readAt: sharedTime() }) };
 }
 
 /** Whether there is still something to learn of an own message. That a file has arrived its receipts say. */
-function isOpen({ from, deleted, readAt, attachment, status }: GroupMessage): boolean {
+export function isOpen({ from, deleted, readAt, attachment, status }: GroupMessage): boolean {
   return from === 'me' && !deleted && (!readAt || (!attachment && status !== 'delivered'));
 }
 

@@ -1,7 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { device, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import type { Attachment } from '@/core/formats/attachment';
-import { groupOf, idOf, newGroupChat, newHub, newPerson } from '../groups.fixture';
+import type { GroupMessage } from '@/model/messages/message-records';
+import { groupOf, idOf, messageOf, newGroupChat, newHub, newPerson } from '../groups.fixture';
 import type { GroupHubHooks, GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
 import { rowsFor } from './archive-rows.fixture';
 
@@ -94,6 +95,39 @@ test('what comes from a clock far ahead stands where the server took it', async 
     await write(clara, 'text', 2, { text: 'Hey' }),
   );
   expect(texts()).toEqual(['From tomorrow', 'Hey']);
+});
+
+test('what comes into an open chat has as little to do with 2,000 own messages as with 200', async () => {
+  const recipients = [boris.publicKey, clara.publicKey];
+  const looksAt = async (count: number) => {
+    const { hub, chat, write, show, deliver } = await start({ reuseUnchangedLocalHistory: true });
+    const origin = { sender: anna.publicKey, senderEpoch: idOf(1), recipient: anna.publicKey, recipientEpoch: idOf(1) };
+    const wire = { format: 2, groupId: group.id, revision: 1, createdAt: 1, expiresAt: 9e12, ...origin } as const;
+    let looks = 0;
+    const own = Array.from({ length: count }, (_, at) => {
+      const remote = { ...wire, wireId: idOf(10_000 + at), seq: at + 1 };
+      const sent = { from: 'me', status: 'queued', recipients, deliveredTo: recipients.slice(1), remote } as const;
+      return new Proxy<GroupMessage>(messageOf(at + 1, anna, 1, sent), {
+        get(message, name) {
+          looks++;
+          return Reflect.get(message, name);
+        },
+      });
+    });
+    await chat.commit(own);
+    chat.setVisible(true);
+    for (const number of [1, 2]) {
+      looks = 0;
+      const row = { ...(await write(boris, 'text', 20_000 + number, { text: 'Hi' })), seq: count + number };
+      await deliver(row);
+      show({ items: [row] });
+      await hub.refresh(true);
+      expect(chat.unread).toBe(number);
+    }
+    return looks;
+  };
+  const few = await looksAt(200);
+  expect(await looksAt(2000)).toBeLessThan(2 * few);
 });
 
 test('a message alerts the user once, also when the history was faster than the inbox', async () => {

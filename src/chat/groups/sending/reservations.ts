@@ -4,7 +4,6 @@ import { laneOf, type SendLane } from '../../message-send-queue';
 import type { BegunMessage } from '../../open-chat';
 import { type OutgoingIntent, timeAfter } from '../../outgoing-intent';
 import type { GroupConversation } from '../conversation/group-conversation';
-import { waitingMessages } from './waiting-messages';
 import type { GroupOutgoingState, RestoredOutgoing } from './wire-records';
 
 export const reservationsOperations = {
@@ -84,15 +83,15 @@ export const reservationsOperations = {
     if (this.closed || this.hub.closed || this.readOnly) return;
     const { reservedPending, deletingMedia } = this;
     const { queue, pauses } = this.departures;
-    const { list } = waitingMessages(this);
-    if (!list.length && !reservedPending.size) return;
-    const waiting = new Set(list.map(({ id }) => id));
+    const { outbox } = this.pendingWork();
+    if (!outbox.length && !reservedPending.size) return;
+    const waiting = new Set(outbox.map(({ id }) => id));
     for (const id of reservedPending) {
       if (waiting.has(id) || !(queue.cancelPending(id) || queue.state(id) === undefined)) continue;
       reservedPending.delete(id);
       pauses.delete(id);
     }
-    for (const message of list) {
+    for (const message of outbox) {
       const { id, retryBlocked } = message;
       if (deletingMedia.has(id)) continue;
       if (queue.state(id) === undefined) {

@@ -9,7 +9,7 @@ import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupHistoryRecord } from '../conversation/history-record';
 import { audienceOf } from './reservations';
 import { transmit } from './transmit';
-import { findOwnMessage, isStillWaiting, isWaiting, waitingMessages, writtenForOthers } from './waiting-messages';
+import { findOwnMessage, isStillWaiting, isWaiting, writtenForOthers } from './waiting-messages';
 
 /** The server will never take this message. */
 const GONE = 410;
@@ -37,13 +37,12 @@ export const retriesOperations = {
     if (this.closed || this.hub.closed || this.readOnly) return;
     takeFailureBack(this);
     this.reservePending();
-    const { list } = waitingMessages(this);
     const { deletingMedia } = this;
     const { pauses, attempts } = this.departures;
     for (const id of pauses.keys()) if (!isStillWaiting(this, id)) pauses.delete(id);
 
     let pause = Number.POSITIVE_INFINITY;
-    for (const { id, retryBlocked } of list) {
+    for (const { id, retryBlocked } of this.pendingWork().outbox) {
       if (retryBlocked || attempts.has(id) || deletingMedia.has(id)) continue;
       const left = pauseLeft(pauses.get(id) ?? 0, LONGEST_PAUSE_MS);
       if (left > 0) pause = Math.min(pause, left);

@@ -1,37 +1,16 @@
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
-import { compareGroupMessages } from '@/model/messages/groups/group-messages';
-import { changedMessages } from '@/model/messages/local/chat-history';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { AUDIENCE_CHANGED } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
-
-/** The own messages that wait to be sent, the oldest first, for one state of the history. */
-export type WaitingMessages = {
-  readonly source: readonly GroupMessage[];
-  readonly list: readonly GroupMessage[];
-};
 
 /** A message that the secure protocol has refused for good waits for nothing any more. */
 export function isWaiting({ from, deleted, status, secureFailure }: GroupMessage): boolean {
   return from === 'me' && !deleted && status === 'pending' && !secureFailure;
 }
 
-/** Looks only at what has changed since the last time. */
-export function waitingMessages(chat: GroupConversation): WaitingMessages {
-  const { messages } = chat;
-  const { source, list }: WaitingMessages = chat.waiting ?? { source: [], list: [] };
-  if (source === messages && chat.waiting) return chat.waiting;
-  const own = changedMessages(source, messages).filter(({ from }) => from === 'me');
-  // A new message comes after all that were written before, also on another device.
-  for (const { time } of own) chat.lastIntentTime = Math.max(chat.lastIntentTime, time);
-  const left = list.filter(message => findGroupMessage(messages, message) === message);
-  chat.waiting = { source: messages, list: [...left, ...own.filter(isWaiting)].sort(compareGroupMessages) };
-  return chat.waiting;
-}
-
 /** What was written for others than the members of now. The user is asked once for all of it, below the chat. */
 export function writtenForOthers(chat: GroupConversation): readonly GroupMessage[] {
-  return waitingMessages(chat).list.filter(message => message.retryBlocked && !chat.hasOriginalAudience(message));
+  return chat.pendingWork().outbox.filter(message => message.retryBlocked && !chat.hasOriginalAudience(message));
 }
 
 /** What people read below a message that waits. */

@@ -1,35 +1,13 @@
 import { compareTexts } from '@/basics/text-order';
 import { compareProfileCovers } from '@/core/formats/special-content';
 import { compareChatMessages, findMessage } from '@/model/messages/history-merge';
-import { changedMessages } from '@/model/messages/local/chat-history';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
+import { listWork, type WorkLists } from '../../work-lists';
 import { isAwaited } from '../media/incoming/video-card';
 import type { Conversation } from './conversation';
 
 /** What still has to be done for the messages of a history. */
-export type ConversationWorkIndex = {
-  readonly source: readonly ChatMessage[];
-  /** All messages that anything below holds of. */
-  readonly open: readonly ChatMessage[];
-  /** Read messages whose sender hasn't heard of it yet. */
-  readonly reads: readonly ChatMessage[];
-  /** Messages with an own reaction that is still to be sent. */
-  readonly reactions: readonly ChatMessage[];
-  /** Own messages that wait to be sent, the oldest first. */
-  readonly outbox: readonly ChatMessage[];
-  /** Own streamed videos that the server doesn't have to their end, the oldest first. */
-  readonly films: readonly ChatMessage[];
-  /** Messages of the peer whose file is still to be fetched. */
-  readonly downloads: readonly ChatMessage[];
-  /** Messages of a secure chat whose file is still to be fetched. */
-  readonly secureDownloads: readonly ChatMessage[];
-  /** Streamed videos of the peer that are still to come. */
-  readonly awaitedVideos: readonly ChatMessage[];
-  /** Own statuses and covers that wait to be sent. */
-  readonly publications: readonly ChatMessage[];
-  /** Own locations with a change that is still to be sent. */
-  readonly locations: readonly ChatMessage[];
-  readonly storiesAndCovers: readonly ChatMessage[];
+export type ConversationWorkIndex = WorkLists<keyof typeof work, ChatMessage> & {
   /** The newest cover of each side. */
   readonly latestCover: { readonly [side in HistoryRef['from']]: ChatMessage | undefined };
   /** When the first status ends; infinity without one. */
@@ -55,55 +33,44 @@ export const workIndexOperations = {
 };
 
 const work = {
+  /** Read messages whose sender hasn't heard of it yet. */
   reads: ({ from, readAt, readReceiptSent }: ChatMessage) => from === 'peer' && !!readAt && !readReceiptSent,
+  /** Messages with an own reaction that is still to be sent. */
   reactions: ({ deleted, reactions }: ChatMessage) => !deleted && !!reactions?.me?.pending,
+  /** Own messages that wait to be sent. */
   outbox: (message: ChatMessage) => awaitsOrdinarySending(message) && !message.mediaV2,
+  /** Own streamed videos that the server doesn't have to their end. */
   films: (message: ChatMessage) =>
     awaitsOrdinarySending(message) && message.mediaV2?.state === 'open' && !message.mediaV2SendCancelled,
+  /** Messages of the peer whose file is still to be fetched. */
   downloads: ({ from, deleted, mediaDownload, attachment, secureMedia, mediaV2, mediaV2NativeOnly }: ChatMessage) =>
     from === 'peer' && !deleted && !!mediaDownload && !!attachment && !secureMedia && !mediaV2 && !mediaV2NativeOnly,
+  /** Messages of a secure chat whose file is still to be fetched. */
   secureDownloads: ({ secureMedia, mediaDownload }: ChatMessage) => !!secureMedia && !!mediaDownload,
+  /** Streamed videos of the peer that are still to come. */
   awaitedVideos: isAwaited,
+  /** Own statuses and covers that wait to be sent. */
   publications: (message: ChatMessage) => isPending(message) && isPublication(message),
-  // Of a deleted location the peer must still hear that it was stopped.
+  /** Own locations with a change that is still to be sent. Of a deleted one the peer must still hear that it was stopped. */
   locations: ({ from, deleted, locationPending }: ChatMessage) =>
     from === 'me' && !!locationPending && (!deleted || !!locationPending.stop),
   storiesAndCovers: (message: ChatMessage) => !message.deleted && isPublication(message),
 };
-const allWork = Object.values(work);
 
 /** With the index of an earlier state, it looks only at what has changed since. */
 export function indexConversationWork(
   messages: readonly ChatMessage[],
   earlier?: ConversationWorkIndex,
 ): ConversationWorkIndex {
-  const candidates = earlier
-    ? [
-        ...earlier.open.filter(message => findMessage(messages, message) === message),
-        ...changedMessages(earlier.source, messages),
-      ]
-    : messages;
-  const open = candidates.filter(message => allWork.some(isDue => isDue(message))).sort(compareChatMessages);
-
-  const storiesAndCovers = open.filter(work.storiesAndCovers);
+  const lists = listWork(work, compareChatMessages, messages, earlier);
+  const { storiesAndCovers } = lists;
   const covers = storiesAndCovers.filter(({ profileCover }) => profileCover).sort(compareCovers);
   const latestCover = {
     me: covers.findLast(({ from }) => from === 'me'),
     peer: covers.findLast(({ from }) => from === 'peer'),
   };
   return {
-    source: messages,
-    open,
-    reads: open.filter(work.reads),
-    reactions: open.filter(work.reactions),
-    outbox: open.filter(work.outbox),
-    films: open.filter(work.films),
-    downloads: open.filter(work.downloads),
-    secureDownloads: open.filter(work.secureDownloads),
-    awaitedVideos: open.filter(work.awaitedVideos),
-    publications: open.filter(work.publications),
-    locations: open.filter(work.locations),
-    storiesAndCovers,
+    ...lists,
     latestCover,
     firstExpiry: Math.min(
       ...storiesAndCovers.map(({ statusStory }) => statusStory?.expiresAt ?? Number.POSITIVE_INFINITY),
