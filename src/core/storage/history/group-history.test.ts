@@ -61,6 +61,18 @@ test('every change is stored as it is, in the pages that it touches', async () =
   expect(readLocalHistory(key, store.entries.get(key)!, identity)).toEqual(stored.value);
 });
 
+test('what comes into a young chat of very many people is stored without all that was said before', async () => {
+  const store = createMemoryStore();
+  const recipients = Array.from({ length: 200 }, (_, place) => `${place}`.padStart(64, '0'));
+  const messages = Array.from({ length: 31 }, (_, id) => message(id, { recipients }));
+  const young = { messages: messages.slice(0, -1) };
+  const stored = (await writeGroupHistory<Value>(key, diskOf(store), identity, await read(store), young))!;
+  const before = new Set(store.entries.values());
+  await writeGroupHistory<Value>(key, diskOf(store), identity, stored, { messages });
+  const written = [...store.entries.values()].filter(text => !before.has(text)).join('');
+  expect(written.length).toBeLessThan(6 * JSON.stringify(messages[0]).length);
+});
+
 test('a killed app leaves the old history or the new one, and no page for good', async () => {
   const store = createMemoryStore();
   await writeGroupHistory(key, diskOf(store), identity, await read(store), record);

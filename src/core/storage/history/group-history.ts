@@ -106,15 +106,15 @@ export async function writeGroupHistory<Value extends GroupHistoryValue>(
   const added: KeyValueChange[] = [];
   const head: Record<string, unknown> = { ...value };
   for (const [name, list] of Object.entries(value)) {
-    // What a group has yet to send is short, and secret as a whole.
-    if (!Array.isArray(list) || list.length <= FULL_PAGE || name === 'controls') continue;
+    // Few messages of a large group are a long text: each names all whom it is for. What is yet to be sent is secret as a whole.
+    if (!Array.isArray(list) || list.length <= MOST_BESIDE || name === 'controls') continue;
     const known = before.pages.get(name) ?? [];
     const newest = newestAfter(known, list);
-    const paged = list.slice(0, list.length - newest.length);
+    const end = list.length - newest.length;
     const own: Page[] = [];
     const earlier = (before.value as unknown as UnknownRecord)[name];
-    const same = Array.isArray(earlier) ? Math.min(paged.length, sameUpTo(earlier, list)) : 0;
-    for (const run of runsOf(paged, known, same)) {
+    const same = Array.isArray(earlier) ? Math.min(end, sameUpTo(earlier, list)) : 0;
+    for (const run of runsOf(list, end, known, same)) {
       if ('id' in run) {
         own.push(run);
         continue;
@@ -122,7 +122,7 @@ export async function writeGroupHistory<Value extends GroupHistoryValue>(
       for (let at = 0; at < run.fresh.length; at += ENTRIES_AT_ONCE) {
         if (at) await giveWay();
         const part = run.fresh.slice(at, at + ENTRIES_AT_ONCE);
-        for (const { text, entries } of writePages(name, part, part.at(-1) !== paged.at(-1), identity)) {
+        for (const { text, entries } of writePages(name, part, part.at(-1) !== list[end - 1], identity)) {
           const id = hex(randomBytes(16));
           own.push({ id, entries, size: text.length });
           added.push([pageKey(key, id), text]);
@@ -200,14 +200,14 @@ function newestOf(list: unknown): readonly unknown[] {
 /** What the list has behind its pages, as long as that is little. The very newest entry is likely to change again soon. */
 function newestAfter(pages: readonly Page[], list: readonly unknown[]): readonly unknown[] {
   const last = pages.at(-1)?.entries.at(-1);
-  const newest = list.slice(list.lastIndexOf(last) + 1);
-  return newest.length <= MOST_BESIDE ? newest : newest.slice(-1);
+  const start = list.lastIndexOf(last) + 1;
+  return list.slice(list.length - start <= MOST_BESIDE ? start : -1);
 }
 
 type Run = Page | { fresh: unknown[] };
 
-/** The list as pages that stay, and what lies between them. Up to the place `same` it is as it was. */
-function runsOf(list: readonly unknown[], known: readonly Page[], same: number): Run[] {
+/** The list up to `end` as pages that stay, and what lies between them. Up to the place `same` it is as it was. */
+function runsOf(list: readonly unknown[], end: number, known: readonly Page[], same: number): Run[] {
   const runs: Run[] = [];
   let at = 0;
   for (const page of known) {
@@ -217,9 +217,9 @@ function runsOf(list: readonly unknown[], known: readonly Page[], same: number):
   }
   const rest = known.slice(runs.length).filter(({ entries }) => entries.length);
   const byFirst = new Map(rest.map(page => [page.entries[0], page]));
-  while (at < list.length) {
+  while (at < end) {
     const page = byFirst.get(list[at]);
-    if (page?.entries.every((entry, place) => entry === list[at + place])) {
+    if (page && at + page.entries.length <= end && page.entries.every((entry, place) => entry === list[at + place])) {
       runs.push(page);
       at += page.entries.length;
       continue;
