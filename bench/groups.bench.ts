@@ -12,7 +12,8 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import { randomBytes } from '@/platform/random';
 import { loadModules } from '../e2e/page-modules';
 import { findChromium } from '../scripts/chromium';
-import { compare, median, outcomes } from './compare';
+import { timeComingTexts } from './coming-texts';
+import { compare, judge, median, outcomes } from './compare';
 
 // A text to a group of 50, against a bare loop that seals it for them, stores the same, all that is yet to leave sealed once more,
 // and asks the server the same.
@@ -61,6 +62,9 @@ await compare('a text to a group of 50, against a bare loop', {
   candidate: () => chat.sendText('Hello'),
 });
 hub.close();
+
+const coming = await timeComingTexts(identity, 200, 2000);
+judge('ten texts come to a group of 200 after 2,000 own ones, against a bare loop', 1 / 7, coming);
 
 // One more message in a real browser, on its disk: the page must never stand still for longer than a person notices.
 

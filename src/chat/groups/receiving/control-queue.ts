@@ -37,25 +37,36 @@ export const controlQueueOperations = {
   },
 };
 
+/** So many go out of the queue in one write. If the app is killed before it, the server gets them again, and knows them. */
+const GONE_AT_ONCE = 50;
+
 /** Sends the controls in their order. One that the server refuses doesn't hold up those behind it. */
 async function runControls(chat: GroupConversation): Promise<void> {
   const { hub, publicKey, historyKey } = chat;
   if (!chat.controls.length || !(await chat.canConfirm())) return;
   const passed = new Set<string>();
-  for (;;) {
-    const control = chat.controls.find(({ id }) => !passed.has(id));
-    if (!control) break;
-    passed.add(control.id);
-    chat.assertSending();
-    const isCancelled = ({ id }: GroupControl) =>
-      hub.storage.legacyRecoveryCancelled(publicKey, `${historyKey}:control:${id}`);
-    if (await isCancelled(control)) continue;
-    chat.assertSending();
-    try {
-      await sendControl(chat, await joinDelivered(chat, control, passed, isCancelled), passed);
-    } catch (failure) {
-      if (!isRefusal(failure)) throw failure;
+  const gone = new Set<string>();
+  const isCancelled = ({ id }: GroupControl) =>
+    hub.storage.legacyRecoveryCancelled(publicKey, `${historyKey}:control:${id}`);
+  try {
+    for (;;) {
+      const control = chat.controls.find(({ id }) => !passed.has(id));
+      if (!control) break;
+      passed.add(control.id);
+      chat.assertSending();
+      if (await isCancelled(control)) continue;
+      chat.assertSending();
+      try {
+        gone.add(await sendControl(chat, await joinDelivered(chat, control, passed, isCancelled), passed));
+      } catch (failure) {
+        if (!isRefusal(failure)) throw failure;
+      }
+      if (gone.size < GONE_AT_ONCE) continue;
+      await removeControls(chat, gone);
+      gone.clear();
     }
+  } finally {
+    if (gone.size) await removeControls(chat, gone);
   }
 }
 
@@ -93,22 +104,23 @@ async function joinDelivered(
 /** The members have changed since the control was sealed. */
 const CONFLICT = 409;
 
-async function sendControl(chat: GroupConversation, control: GroupControl, passed: Set<string>): Promise<void> {
-  let sent = control;
+/** Gives the id of the control for which nothing is left to do. */
+async function sendControl(chat: GroupConversation, control: GroupControl, passed: Set<string>): Promise<string> {
   try {
     await chat.submit(control);
+    return control.id;
   } catch (failure) {
     if (statusOf(failure) !== CONFLICT) throw failure;
     await chat.hub.syncGroups();
     chat.assertSending();
-    if (answersNobody(chat, control)) return removeControl(chat, control);
+    if (answersNobody(chat, control)) return control.id;
     const { kind, messageId, time, data } = control;
-    sent = (await chat.packetWire(kind, messageId, time, data)) as GroupControl;
-    passed.add(sent.id);
-    await replaceControls(chat, new Set([control.id]), sent);
-    await chat.submit(sent);
+    const anew = (await chat.packetWire(kind, messageId, time, data)) as GroupControl;
+    passed.add(anew.id);
+    await replaceControls(chat, new Set([control.id]), anew);
+    await chat.submit(anew);
+    return anew.id;
   }
-  await removeControl(chat, sent);
 }
 
 /** A receipt whose author has left the group. */
@@ -129,18 +141,18 @@ function replaceControls(chat: GroupConversation, old: ReadonlySet<string>, next
   );
 }
 
-function removeControl(chat: GroupConversation, { id }: Pick<GroupControl, 'id'>): Promise<void> {
+function removeControls(chat: GroupConversation, ids: ReadonlySet<string>): Promise<void> {
   return chat.serial(() =>
     chat.change(record => {
-      const controls = withoutControl(record.controls, id);
+      const controls = withoutControls(record.controls, ids);
       return controls === record.controls ? record : { ...record, controls };
     }),
   );
 }
 
-/** The list itself when the control isn't in it. */
-export function withoutControl(controls: readonly GroupControl[], id: string): readonly GroupControl[] {
-  const left = controls.filter(control => control.id !== id);
+/** The list itself when none of the controls is in it. */
+export function withoutControls(controls: readonly GroupControl[], ids: ReadonlySet<string>): readonly GroupControl[] {
+  const left = controls.filter(({ id }) => !ids.has(id));
   return left.length === controls.length ? controls : left;
 }
 

@@ -4,13 +4,13 @@ import type { SecureDeliveryFailure } from '@/secure/protocol/chat/received-mess
 import { GroupProtocolError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupHistoryRecord } from '../conversation/history-record';
-import { withoutControl } from './control-queue';
+import { withoutControls } from './control-queue';
 
 /** The relay has taken an own message or control. `guard` fails once that is no concern of this chat any more. */
 export async function publishedSecure(chat: GroupConversation, id: string, guard: () => void): Promise<void> {
   const publish = (record: GroupHistoryRecord) => {
     guard();
-    const controls = withoutControl(record.controls, id);
+    const controls = withoutControls(record.controls, new Set([id]));
     const message = ownMessage(record, chat.publicKey, id);
     if (message?.secureFailure) {
       throw new GroupProtocolError('Противоречивое подтверждение доставки. Сообщение сохранено.');

@@ -78,7 +78,10 @@ test('after a day of many messages each author hears at once what has arrived', 
     await deliver(...rows);
   }
   const sealed = vi.spyOn(chat, 'packetWire');
+  const changes = vi.spyOn(chat, 'change');
   await chat.flushControls();
+  // Each is joined, and all that were sent go at once: in a large group every write of the queue is long.
+  expect(changes).toHaveBeenCalledTimes(3 + 1);
   const confirmed = sealed.mock.calls.map(([, , , { targetAuthor, ids }]) => [targetAuthor, new Set(ids as []).size]);
   expect(confirmed).toEqual([
     [boris.publicKey, 100],

@@ -6,7 +6,7 @@ import type { GroupArchiveControl } from '../conversation/history-record';
 import { eraseLeftovers } from '../deletion/leftovers';
 import type { GroupControlKind } from '../sending/wire-records';
 import { isReactionData, isReceiptData, namesMessages } from './control-data';
-import { withoutControl } from './control-queue';
+import { withoutControls } from './control-queue';
 
 /** Takes a receipt, reaction or deletion of the secure protocol. It waits for messages that aren't here yet. */
 export async function receiveSecureControl(
@@ -30,7 +30,7 @@ export async function receiveSecureControl(
       ...record,
       messages,
       archiveControls: unfinishedControls(controls, messages, publicKey),
-      controls: own && published ? withoutControl(record.controls, id) : record.controls,
+      controls: own && published ? withoutControls(record.controls, new Set([id])) : record.controls,
     };
   });
   if (type === 'delete') await eraseLeftovers(chat);
