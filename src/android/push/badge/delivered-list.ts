@@ -18,11 +18,12 @@ function read(stored: string | null, identity: Identity): string[] {
   }
 }
 
-/** Remembers that this device has dealt with a message, until the server knows. */
-export async function recordBadgeDelivery(identity: Identity, eventId: string): Promise<void> {
+/** Remembers that this device has dealt with these messages, until the server knows. The list is sealed anew once for all. */
+export async function recordBadgeDelivery(identity: Identity, ...eventIds: readonly string[]): Promise<void> {
   await socialLetterStorage.change(keyOf(identity), stored => {
     const ids = read(stored, identity);
-    return ids.includes(eventId) ? stored : encryptLocal([...ids, eventId], identity, random);
+    const added = eventIds.filter(id => !ids.includes(id));
+    return added.length ? encryptLocal([...ids, ...added], identity, random) : stored;
   });
   listeners.notify();
 }

@@ -37,27 +37,34 @@ export const liveBatchOperations = {
     );
 
     let [failure] = rejections.values();
+    this.assertOpen();
+    if (!hub.mayReceive) return failure;
+    const taken = items.filter(item => !rejections.has(item));
+    const names = taken.map(({ groupId, sender, id }) => groupNotificationId(groupId, { author: sender, id }));
+    const isNoted = await hub.storage.processed(hub.identity, ...names).then(
+      () => true,
+      (other: unknown) => {
+        failure ??= other;
+        return false;
+      },
+    );
     const newsOf = newsAfter(this, before, knownKeys);
     const announced = new Set<string>();
     for (const { item } of rows) {
       this.assertOpen();
       if (!hub.mayReceive) break;
-      const { groupId: group, sender, id } = item;
-      try {
-        if (rejections.has(item)) {
+      if (rejections.has(item)) {
+        try {
           // The reply may have been spoilt on its way: what was sent like that comes again just the same.
           const digest = await hub.storage.digest(encodeUtf8(JSON.stringify(item)));
           if (this.doubtfulRows.delete(digest)) await rejectArchive(this, item, acks);
           else this.doubtfulRows.add(digest);
-          continue;
+        } catch (other) {
+          failure ??= other;
         }
-        await hub.storage.processed(hub.identity, groupNotificationId(group, { author: sender, id }));
-      } catch (other) {
-        failure ??= other;
         continue;
       }
-      this.assertOpen();
-      if (!hub.mayReceive) break;
+      if (!isNoted) continue;
       const message = messageOf(this, item);
       acks.push(ackOf(item, message));
       const news = message && !message.deleted && newsOf(message);

@@ -51,5 +51,5 @@ export type GroupStorage = GroupHistoryDisk & {
   /** Whether the sending of what waits under this name was taken over by a recovery. */
   legacyRecoveryCancelled(owner: string, sourceKey: string): Promise<boolean>;
   /** An incoming message was dealt with; awaited before the server hears of it. */
-  processed(identity: Identity, id: string): Promise<void>;
+  processed(identity: Identity, ...ids: readonly string[]): Promise<void>;
 };

@@ -6,7 +6,7 @@ import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 
 /** Something that people do together, in which others have done something new. */
-export type ToolActivityItem = { entry: ToolEntry; topic: string; unread: number };
+export type ToolActivityItem = { entry: ToolEntry; topic: () => string; unread: number };
 
 type ActivityStripProps = {
   items: readonly ToolActivityItem[];
@@ -53,7 +53,7 @@ export function ActivityStrip({ items, label, art, look, onOpen }: ActivityStrip
             >
               <Picture entry={item.entry} color={look.accent} />
               <SectionText numberOfLines={1} style={[styles.text, ink]}>
-                {item.topic}
+                {item.topic()}
               </SectionText>
               <SectionText style={[styles.bold, { color: look.accent }]}>{`+${item.unread}`}</SectionText>
             </Pressable>

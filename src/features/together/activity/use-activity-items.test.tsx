@@ -19,7 +19,7 @@ test('a chat leads to what has news and is not on screen', async () => {
   });
   const shown = createKeptRecord<ReadonlySet<string>>(new Set());
   const { result } = renderHook(() => useActivityItems('point', chat, [], own, shown));
-  const topics = () => result.current.map(({ topic, unread }) => [topic, unread]);
+  const topics = () => result.current.map(({ topic, unread }) => [topic(), unread]);
   await waitFor(() => expect(topics()).toEqual([1, 2].map(place => [`Topic ${place}`, 1])));
   act(() => {
     shown.put(new Set([entryKey(own[1]!.entry)]));

@@ -41,7 +41,5 @@ export function useActivityItems(
   const isShown = usePart(shown, keys =>
     Object.fromEntries(news.map(({ entry }) => [entryKey(entry), keys.has(entryKey(entry))])),
   );
-  return news
-    .filter(({ entry }) => !isShown[entryKey(entry)])
-    .map(({ entry, topic, unread }) => ({ entry, topic: topic(), unread }));
+  return news.filter(({ entry }) => !isShown[entryKey(entry)]);
 }

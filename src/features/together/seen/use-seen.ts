@@ -22,7 +22,7 @@ export function useNewEntries(threads: readonly SeenThread[]): number[] {
     keys: leftToSee(chat, entries).map(entryKey),
   }));
   const count = () =>
-    others.map(({ owner, scope, keys }) => keys.filter(key => seenEntries.isNew(owner, scope, key)).length);
+    others.map(({ owner, scope, keys }) => keys.filter(key => seenEntries.isNew(owner, scope, key)).length).join();
   const all = JSON.stringify(others);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a list with the same entries is the same
   useEffect(() => {
@@ -33,8 +33,8 @@ export function useNewEntries(threads: readonly SeenThread[]): number[] {
       void seenEntries.load(asked[0]!.owner, scope, [...keys]);
     }
   }, [all]);
-  useSyncExternalStore(seenEntries.watch, () => count().join());
-  return count();
+  const counts = useSyncExternalStore(seenEntries.watch, count).split(',');
+  return threads.map((_, place) => Number(counts[place]));
 }
 
 /** The user has these entries before their eyes: they aren't new any more, and their authors hear that they were read. */
