@@ -97,6 +97,11 @@ browserTest('somebody of a group who is no contact is complained about, and writ
 
   await pick(clara, await drawPhotos(clara, 2));
   await button(clara, 'Отправить (2)').click();
+  // A blank behind the name is nothing that could be lost.
+  await openSettings(anna);
+  await title(anna).fill('Weekend ');
+  await button(anna, 'Закрыть').click();
+  await title(anna).waitFor({ state: 'detached' });
   // Whoever goes on to a photo while they write something is asked first.
   await openSettings(anna);
   await title(anna).fill('Weekend at the lake');

@@ -93,7 +93,8 @@ function Settings(props: SettingsProps) {
   // Another administrator may have been quicker.
   const added = isAdmin ? adding?.filter(({ publicKey }) => !there.includes(publicKey)) : undefined;
   // Whoever is no administrator any more can't save what they were writing, and doesn't see it.
-  const isWritten = isAdmin && (title !== group.title || description !== group.description || !!added?.length);
+  const isProfileWritten = title.trim() !== group.title.trim() || description.trim() !== group.description.trim();
+  const isWritten = isAdmin && (isProfileWritten || !!added?.length);
   useBegunWork(isWritten);
   /** The one way out of this window, wherever that leads. */
   const leave = (go: () => void = () => {}) => {
