@@ -2,6 +2,7 @@ import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promis
 import { SCREEN } from './layout';
 import type { ShadowNode } from './shadow-node';
 import type { ShadowTree } from './shadow-tree';
+import { DENSITY } from './texts';
 
 /**
  * What something on the screen is called, and what it is: a button, a tab, a field. What isn't said may be anything. Of several
@@ -10,6 +11,7 @@ import type { ShadowTree } from './shadow-tree';
 export type Target = { role?: string; name?: string | RegExp; text?: string | RegExp; place?: number };
 
 const DISCRETE = 2;
+const A_PIXEL = 1 / DENSITY;
 
 /** Looks at the screen and touches it, as a person with a screen reader would: by roles, names and texts. */
 export class Hand {
@@ -108,6 +110,19 @@ export class Hand {
   /** What stands in a field. */
   valueOf({ family, props }: ShadowNode): string {
     return String(family.text ?? props.text ?? props.value ?? '');
+  }
+
+  /** What is written below the lower edge of what it belongs to, over whatever comes next. */
+  spilled(target: Target): string[] {
+    const bottomOf = (node: ShadowNode) => {
+      const { y, height } = this.tree.frameOf(node);
+      return y + height;
+    };
+    return this.findAll(target).flatMap(node => {
+      const bottom = bottomOf(node) + A_PIXEL;
+      const texts = [...node.all()].filter(({ name }) => name === 'RCTText');
+      return texts.filter(text => bottomOf(text) > bottom).map(text => `${text.text()} (${nameOf(node)})`);
+    });
   }
 
   /** All that can be read on the screen, a line each. */

@@ -51,6 +51,7 @@ export function ownerActions({
     read: () => hand.read(),
     /** What a screen reader says in front, a line for each stop. */
     listen: () => spokenStops(tree.surfaces().at(-1)!),
+    spilled: (target: Target) => hand.spilled(target),
     /** A page that looks like the screen. */
     picture,
     find: (target: Target) => hand.find(target) !== undefined,

@@ -5,12 +5,14 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useHub } from '@/screens/shell/messenger-context';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
+import { WrappingRow } from '@/ui/kit/light/wrapping-row';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { UnreadPulse } from './unread-pulse';
 
 const BLUE = '#229bff';
 const RED = '#d93e4b';
+const GAP = uiSize(5);
 
 type BadgeKind = keyof HomeAlertCounts | 'letters';
 
@@ -59,19 +61,19 @@ export function UnreadBadges({ peer, compact, isHidden }: UnreadBadgesProps) {
   const present = (Object.keys(kinds) as BadgeKind[]).filter(kind => counts[kind] > 0);
   if (!present.length) return null;
   return (
-    <View style={[compact ? styles.underName : styles.atEnd, isHidden && styles.hidden]}>
+    <WrappingRow gap={GAP} style={[compact ? styles.underName : styles.atEnd, isHidden && styles.hidden]}>
       {present.map(kind => (
         <UnreadBadge key={kind} kind={kind} count={counts[kind]} compact={compact} />
       ))}
-    </View>
+    </WrappingRow>
   );
 }
 
 const styles = StyleSheet.create({
-  underName: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'center', gap: uiSize(4), marginTop: uiSize(4) },
-  atEnd: { flexDirection: 'row', flexWrap: 'wrap', justifyContent: 'flex-end', gap: uiSize(5), maxWidth: '55%' },
+  underName: { justifyContent: 'center', marginTop: uiSize(4) },
+  atEnd: { justifyContent: 'flex-end', maxWidth: '55%' },
   hidden: { display: 'none' },
-  badge: { flexDirection: 'row', alignItems: 'center', flexShrink: 0, gap: uiSize(5) },
+  badge: { flexDirection: 'row', alignItems: 'center', flexShrink: 0, gap: uiSize(5), marginBottom: GAP },
   compact: { gap: uiSize(3) },
   count: {
     minWidth: uiSize(20),

@@ -5,11 +5,13 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { type MessageReactions, REACTIONS, type ReactionValue } from '@/model/messages/reactions';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { PlainPress } from '@/ui/kit/light/plain-press';
-import { PlainView } from '@/ui/kit/light/plain-view';
+import { WrappingRow } from '@/ui/kit/light/wrapping-row';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import type { ReactionCount } from './bubble-props';
+
+const GAP = chatUiSize(5);
 
 type InsetProps = {
   /** What they stand below reaches the edges. */
@@ -22,7 +24,7 @@ export function PersonalReactions({ reactions: { me, peer }, isInset }: { reacti
   const chosen = REACTIONS.filter(emoji => me?.emoji === emoji || peer?.emoji === emoji);
   if (!chosen.length) return null;
   return (
-    <PlainView style={[styles.row, isInset && styles.inset]}>
+    <WrappingRow gap={GAP} style={[styles.row, isInset && styles.inset]}>
       {chosen.map(emoji => {
         const isMine = me?.emoji === emoji;
         const isBoth = isMine && peer?.emoji === emoji;
@@ -39,7 +41,7 @@ export function PersonalReactions({ reactions: { me, peer }, isInset }: { reacti
           </View>
         );
       })}
-    </PlainView>
+    </WrappingRow>
   );
 }
 
@@ -52,7 +54,7 @@ type GroupReactionsProps = InsetProps & {
 export function GroupReactions({ reactions, onPress, isInset }: GroupReactionsProps) {
   const message = useContext(MessageMediaActionContext);
   return (
-    <PlainView style={[styles.row, isInset && styles.inset]}>
+    <WrappingRow gap={GAP} style={[styles.row, isInset && styles.inset]}>
       {reactions.map(({ emoji, count, mine, pending }) => (
         <PlainPress
           key={emoji}
@@ -70,7 +72,7 @@ export function GroupReactions({ reactions, onPress, isInset }: GroupReactionsPr
           <ChipContent emoji={emoji} count={count} isPending={pending} />
         </PlainPress>
       ))}
-    </PlainView>
+    </WrappingRow>
   );
 }
 
@@ -94,12 +96,13 @@ const looks = themedStyles(() => ({
 }));
 
 const styles = StyleSheet.create({
-  row: { flexDirection: 'row', flexWrap: 'wrap', gap: chatUiSize(5), marginTop: chatUiSize(4) },
+  row: { marginTop: chatUiSize(4) },
   inset: { paddingHorizontal: chatUiSize(9), paddingBottom: chatUiSize(7) },
   chip: {
     flexDirection: 'row',
     alignItems: 'center',
     gap: chatUiSize(4),
+    marginBottom: GAP,
     paddingHorizontal: chatUiSize(7),
     paddingVertical: chatUiSize(2),
     borderWidth: 1,

@@ -4,6 +4,7 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import type { ExperimentAction, ExperimentPacket, ExperimentTool } from '@/model/activities/experiment/packet';
 import { CanOpenTools } from '@/screens/message/bubble/tool-message';
+import { WrappingRow } from '@/ui/kit/light/wrapping-row';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useThemePreference } from '@/ui/theme/theme-preference';
@@ -36,6 +37,7 @@ const actions: { readonly [action in ExperimentAction['action']]: string } = {
 };
 
 const MOST_ITEMS = 3;
+const GAP = uiSize(6);
 
 type ExperimentMessageProps = {
   packet: ExperimentPacket;
@@ -75,7 +77,7 @@ export function TogetherExperimentMessage({ packet, tool, opening }: ExperimentM
         {headline}
       </SectionText>
       {items.length > 0 && (
-        <View style={styles.items}>
+        <WrappingRow gap={GAP} style={styles.items}>
           {items.slice(0, MOST_ITEMS).map((item, place) => (
             <View key={item} style={[styles.item, { backgroundColor: [honey, mint, rose][place] }]}>
               <SectionText {...text} numberOfLines={2} style={[styles.itemText, { color: ink }]}>
@@ -84,11 +86,11 @@ export function TogetherExperimentMessage({ packet, tool, opening }: ExperimentM
             </View>
           ))}
           {items.length > MOST_ITEMS && (
-            <SectionText {...text} style={[styles.itemText, { color: muted }]}>
+            <SectionText {...text} style={[styles.itemText, styles.more, { color: muted }]}>
               {`+${items.length - MOST_ITEMS}`}
             </SectionText>
           )}
-        </View>
+        </WrappingRow>
       )}
       {packet.kind === 'action' && packet.text !== '' && (
         <SectionText {...text} numberOfLines={3} style={[styles.said, { color: muted }]}>
@@ -132,8 +134,15 @@ const styles = StyleSheet.create({
   over: { fontSize: uiSize(10), letterSpacing: 1 },
   name: { fontSize: uiSize(17), lineHeight: uiSize(22), fontWeight: '700' },
   headline: { fontSize: uiSize(16), lineHeight: uiSize(23), fontWeight: '600' },
-  items: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', gap: uiSize(6) },
-  item: { maxWidth: '100%', paddingHorizontal: uiSize(9), paddingVertical: uiSize(5), borderRadius: uiSize(11) },
+  items: { alignItems: 'center' },
+  item: {
+    maxWidth: '100%',
+    marginBottom: GAP,
+    paddingHorizontal: uiSize(9),
+    paddingVertical: uiSize(5),
+    borderRadius: uiSize(11),
+  },
+  more: { marginBottom: GAP },
   itemText: { fontSize: uiSize(12), lineHeight: uiSize(17) },
   said: { fontSize: uiSize(14), lineHeight: uiSize(20) },
   open: { alignSelf: 'flex-end', fontSize: uiSize(12), fontWeight: '600' },

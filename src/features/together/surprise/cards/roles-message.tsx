@@ -5,6 +5,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import type { ExperimentStart } from '@/model/activities/experiment/packet';
 import type { SurpriseSummary } from '@/model/activities/experiment/surprise';
 import { CanOpenTools } from '@/screens/message/bubble/tool-message';
+import { WrappingRow } from '@/ui/kit/light/wrapping-row';
 import { photoPointCounts } from '../../photo-point/texts/counts.words';
 import { RolesButton } from '../look/button';
 import { RolesCard, RolesLabel } from '../look/cards';
@@ -21,6 +22,7 @@ type RolesMessageProps = {
 
 /** More tasks scroll in the card. */
 const MOST_AT_ONCE = 3;
+const GAP = 9;
 
 /** An event in the chat: its tasks, and who has taken which. */
 export function RolesMessage({ packet, summary, organizer, opening }: RolesMessageProps) {
@@ -63,14 +65,18 @@ export function RolesMessage({ packet, summary, organizer, opening }: RolesMessa
           {photoPointCounts(language, 0, 0, summary.unread).updates}
         </RolesLabel>
       )}
-      <View style={styles.foot}>
+      <WrappingRow gap={GAP} style={styles.foot}>
         {organizer !== '' && (
           <RolesLabel small id="surprise-card-organizer" style={styles.organizer}>
             {t('Организатор: {0}', [organizer])}
           </RolesLabel>
         )}
-        {opening && <OpenButton {...opening} />}
-      </View>
+        {opening && (
+          <View style={styles.opening}>
+            <OpenButton {...opening} />
+          </View>
+        )}
+      </WrappingRow>
     </RolesCard>
   );
 }
@@ -97,6 +103,7 @@ function stateOf({ tasks, uncertain, resolved, done, total }: SurpriseSummary): 
 const styles = StyleSheet.create({
   card: { minWidth: 188, width: '100%' },
   tasks: { maxHeight: 188 },
-  foot: { flexDirection: 'row', flexWrap: 'wrap', alignItems: 'center', justifyContent: 'flex-end', gap: 9 },
-  organizer: { flexShrink: 1, textAlign: 'right' },
+  foot: { alignItems: 'center', justifyContent: 'flex-end' },
+  organizer: { flexShrink: 1, marginBottom: GAP, textAlign: 'right' },
+  opening: { marginBottom: GAP },
 });

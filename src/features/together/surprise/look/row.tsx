@@ -137,6 +137,7 @@ function geometry({ id }: RolesSkin, variant: RowVariant | undefined) {
 const styles = StyleSheet.create({
   row: { flexDirection: 'row', alignItems: 'center' },
   wrapped: { flexWrap: 'wrap', justifyContent: 'flex-end' },
-  words: { flex: 1 },
+  // A card in a chat is as wide as they need.
+  words: { flexGrow: 1, flexShrink: 1 },
   faded: { opacity: 0.55 },
 });

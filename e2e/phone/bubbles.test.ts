@@ -1,0 +1,70 @@
+import { expect } from 'vitest';
+import type { AndroidPhone } from './android-phone';
+import { openChat, openContacts, openNewGroup, write } from './phone-steps';
+import { phoneTest } from './phone-test';
+
+const phones = [
+  { width: 320, type: 1.6, language: 'fr-FR' },
+  { width: 360, type: 1, language: 'de-DE' },
+  { width: 384, type: 1, language: 'ru-RU' },
+  { width: 411, type: 1.3, language: 'it-IT' },
+  { width: 430, type: 1.6, language: 'en-GB' },
+];
+
+/** It says when it was written. */
+const MESSAGE = { role: 'button', name: /\d:\d\d/ };
+
+/** From a chat back into it. */
+async function plan(phone: AndroidPhone, title: string): Promise<void> {
+  for (const name of ['Действия в разговоре', 'Полезное вместе', /^Сговорились/]) await phone.press(name);
+  await phone.type('Название события', title);
+  await phone.type('Дела 1', 'Чай');
+  await phone.press('Опубликовать');
+  await phone.press('Назад');
+}
+
+async function choose(phone: AndroidPhone, message: RegExp, action: string): Promise<void> {
+  await phone.until(`${action} in a menu`, async () => {
+    await phone.do('press', { role: 'button', name: message }, 700);
+    return phone.do('press', { role: 'button', name: action });
+  });
+}
+
+phoneTest('no message lies over the next one, whatever the phone, its type and its language', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  const react = async () => {
+    await write(boris, 'Ок');
+    await choose(anna, /^(Boris )?Ок/, 'Реакция 👍');
+    await choose(boris, /^Ок/, 'Реакция ❤️');
+    await anna.sees('❤️');
+  };
+  await openChat(anna, 'Boris');
+  await openChat(boris, 'Anna');
+  await plan(boris, 'Пикник');
+  await react();
+  await choose(anna, /^Ок/, 'Ответить');
+  await write(anna, 'И я');
+  await plan(anna, 'Ужин');
+  for (const phone of [anna, boris]) await phone.press('К списку собеседников');
+  await openNewGroup('Weekend', anna, 'Boris', boris);
+  await react();
+  await plan(anna, 'Ужин');
+
+  for (const { width, type, language } of phones) {
+    await anna.kill();
+    Object.assign(anna, { size: { width, height: 800 }, fontScale: type, language });
+    await anna.start();
+    const look = async () => {
+      await anna.sees('❤️');
+      await anna.do('untilIdle');
+      const spilled = await anna.do('spilled', MESSAGE);
+      expect(spilled, `${width} points, type × ${type}, ${language}`).toEqual([]);
+    };
+    await anna.until('the chat', () => anna.do('press', { role: 'button', name: / Boris$/, place: 0 }));
+    await look();
+    await anna.do('goBack');
+    await anna.until('the groups', () => anna.do('press', { role: 'tab', place: 2 }));
+    await anna.press(/Weekend/);
+    await look();
+  }
+});
