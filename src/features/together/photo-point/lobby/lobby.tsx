@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { StyleSheet, View } from 'react-native';
+import { Image, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
@@ -9,12 +9,18 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import type { TogetherSource } from '../../recipients/sources';
 import { PhotoPointError } from '../draft/notices';
-import { isPaperLook, type PhotoPointTheme, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import {
+  isPaperLook,
+  type PhotoPointTheme,
+  photoPointArt,
+  photoPointSerif,
+  usePhotoPointStyle,
+} from '../look/appearance';
 import { PhotoPointButton } from '../look/button';
 import { PhotoPointAction, PhotoPointChoice, PhotoPointPanel } from '../look/controls';
 import { PhotoPointIcon } from '../look/icon';
 import { usePhotoPointBack } from '../look/surface';
-import { PhotoPointStationery } from '../look/texture';
+import { BINDING, PhotoPointStationery, StretchedArt } from '../look/texture';
 import { countedRecipients } from '../texts/counts.words';
 import { type Audience, audiences, photoOfSource } from './audiences';
 import { Example } from './example';
@@ -86,7 +92,11 @@ export function PhotoPointLobby(props: PhotoPointLobbyProps) {
   );
   return (
     <View testID={`photo-point-lobby-${id}`} style={styles.fill}>
-      <ServiceScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.page}>
+      <ServiceScrollView
+        keyboardShouldPersistTaps="handled"
+        contentContainerStyle={[styles.page, id === 'field' && styles.bound]}
+      >
+        {id === 'workshop' && <WorkshopSign />}
         {id === 'lightbox' && heading}
         <PhotoPointPanel style={[styles.panel, isPaperLook(id) && styles.sheet]}>
           <PhotoPointStationery hasGrass={edited === 'many'} hasSprig={!edited} />
@@ -159,6 +169,18 @@ export function PhotoPointLobby(props: PhotoPointLobbyProps) {
   );
 }
 
+/** Hangs over the table of the workshop. */
+function WorkshopSign() {
+  useLanguage();
+  return (
+    <View style={styles.sign}>
+      <StretchedArt name="workshop-lobby-tag" />
+      <Image source={photoPointArt('workshop-lobby-tools')} style={styles.tools} />
+      <SectionText style={styles.workshop}>{t('Мастерская')}</SectionText>
+    </View>
+  );
+}
+
 type SummaryProps = { recipients: readonly TogetherSource[]; disabled: boolean; onPress: () => void };
 
 /** Who has been chosen. */
@@ -189,8 +211,22 @@ function Summary({ recipients, disabled, onPress }: SummaryProps) {
 const styles = StyleSheet.create({
   fill: { flex: 1 },
   page: { flexGrow: 1, gap: uiSize(12), padding: uiSize(12) },
+  bound: { paddingLeft: uiSize(12) + BINDING },
   panel: { gap: uiSize(12) },
   sheet: { flexGrow: 1, padding: uiSize(14), paddingBottom: uiSize(60) },
+  sign: {
+    flexDirection: 'row',
+    alignItems: 'center',
+    alignSelf: 'flex-start',
+    gap: uiSize(6),
+    minWidth: uiSize(160),
+    minHeight: uiSize(42),
+    marginLeft: '17%',
+    paddingTop: uiSize(4),
+    paddingHorizontal: uiSize(12),
+  },
+  tools: { width: uiSize(28), height: uiSize(28) },
+  workshop: { fontSize: uiSize(16), fontWeight: '800', color: '#392109' },
   row: { flexDirection: 'row', alignItems: 'center' },
   question: { flex: 1, fontSize: uiSize(19), fontWeight: '800' },
   help: { fontSize: uiSize(21), fontWeight: '800' },

@@ -21,7 +21,10 @@ export function StretchedArt({ name, opacity = 1 }: { name: string; opacity?: nu
   );
 }
 
-/** Lies behind a whole page. `isMat`: where the workshop shows its table. */
+/** The width of the binding that the notebook among the looks has. What stands on its first pages keeps off that. */
+export const BINDING = uiSize(20);
+
+/** Lies behind a whole page. `isMat`: where the workshop shows its table, and the notebook its binding. */
 export function PhotoPointBackdrop({ isMat }: { isMat: boolean }) {
   const { id } = usePhotoPointStyle();
   return (
@@ -33,6 +36,11 @@ export function PhotoPointBackdrop({ isMat }: { isMat: boolean }) {
         </>
       ) : (
         <PhotoPointTexture kind="paper" opacity={id === 'lightbox' ? 0.27 : 1} />
+      )}
+      {id === 'field' && isMat && (
+        <View style={styles.binding}>
+          <PhotoPointTexture kind="detail" />
+        </View>
       )}
       {id === 'tracing' && (
         <Image source={photoPointArt('tracing-folder')} resizeMode="stretch" style={styles.folder} />
@@ -73,6 +81,7 @@ function CuttingMat() {
 
 const styles = StyleSheet.create({
   whole: { width: '100%', height: '100%' },
+  binding: { position: 'absolute', top: 0, bottom: 0, left: 0, width: BINDING },
   backdrop: { overflow: 'hidden', pointerEvents: 'none' },
   ruler: { position: 'absolute', top: 0, right: 0, width: uiSize(80), height: uiSize(55) },
   grass: { position: 'absolute', right: '5%', bottom: '3%', width: uiSize(137), height: uiSize(154) },

@@ -17,7 +17,8 @@ import { PhotoPointButton } from '../look/button';
 import { PhotoPointAction, PhotoPointFrame, PhotoPointPanel } from '../look/controls';
 import { PhotoPointIcon } from '../look/icon';
 import { PhotoPointSurface } from '../look/surface';
-import { PhotoPointStationery } from '../look/texture';
+import { BINDING, PhotoPointStationery } from '../look/texture';
+import { PhotoPointWorkshopTag } from '../look/title';
 import { PHOTO_UNREADABLE } from './prepared-photo';
 
 type PhotoPointCameraProps = {
@@ -69,7 +70,12 @@ export function PhotoPointCamera({ onShot, onGallery, onFailure, onClose }: Phot
   const take = { disabled: isOff, run: () => void shoot() };
   return (
     <PhotoPointSurface stage="lobby" title={t('Покажи где')} onClose={onClose}>
-      <View testID="photo-point-live-camera" style={styles.fill}>
+      <View testID="photo-point-live-camera" style={[styles.fill, id === 'field' && styles.bound]}>
+        {id === 'workshop' && !isLow && (
+          <View style={styles.tag}>
+            <PhotoPointWorkshopTag />
+          </View>
+        )}
         <Card style={styles.page}>
           <PhotoPointStationery />
           {!isLow && (
@@ -154,6 +160,8 @@ function Corners() {
 
 const styles = StyleSheet.create({
   fill: { flexGrow: 1 },
+  bound: { paddingLeft: BINDING },
+  tag: { paddingBottom: uiSize(10), paddingHorizontal: uiSize(14) },
   page: { flexGrow: 1, gap: uiSize(14), padding: uiSize(14) },
   finder: { flexGrow: 1 },
   ground: { flex: 1, borderRadius: uiSize(10), backgroundColor: '#101820', overflow: 'hidden' },
