@@ -8,6 +8,7 @@ import {
   useMemo,
   useState,
 } from 'react';
+import { ignoreClicksFromBefore } from '@/ui/kit/windows/stray-clicks';
 import { TogetherToolModal } from '@/ui/kit/windows/tool-host';
 import { UpdatesPanel } from './panels';
 
@@ -107,5 +108,9 @@ export function useActivityUpdateContent(content: ReactNode): void {
 export function ActivityOverlay({ children, onClose }: { children?: ReactNode; onClose: () => void }) {
   const isInside = !!useContext(ActivityScreenContext);
   useOverlay(useMemo(() => ({ children, close: onClose }), [children, onClose]));
+  useLayoutEffect(() => {
+    ignoreClicksFromBefore();
+    return ignoreClicksFromBefore;
+  }, []);
   return isInside ? null : <TogetherToolModal onRequestClose={onClose}>{children}</TogetherToolModal>;
 }

@@ -64,7 +64,11 @@ test('an event that the user hides leaves their list of that chat alone', async 
   expect(opened).toEqual([]);
 
   await swipeLeft(screen.getByText('Picnic'));
-  tap(screen.getByRole('button', { name: 'Скрыть у меня · Picnic' }));
+  const hide = screen.getByRole('button', { name: 'Скрыть у меня · Picnic' });
+  fireEvent.pointerDown(hide);
+  tap(hide);
+  // The finger leaves the screen where the question has appeared.
+  fireEvent.click(screen.getByTestId('experiment-delete-confirm-cancel'), { detail: 1 });
   fireEvent.click(screen.getByTestId('experiment-delete-confirm-accept'));
   await waitFor(() => expect(screen.queryByText('Picnic')).toBeNull());
   tap(screen.getByText('Concert'));
