@@ -102,4 +102,7 @@ browserTest('a request for help is answered from its card; what nobody can do an
   await button(anna, 'Сейчас не смогу').click();
   await button(anna, 'Я помогу').waitFor();
   await expect.poll(() => conversation.messages.length).toBe(4);
+  const request = conversation.messages.find(({ text }) => text.includes('The router is down'))!;
+  await conversation.deleteMessages([request], 'all');
+  await anna.getByTestId('experiment-status').getByText('Сообщение удалено.').waitFor();
 });

@@ -86,9 +86,10 @@ export function HelpPanel({ request, index }: HelpPanelProps) {
 }
 
 /** Why nothing can be done with the request now. */
-function stateOf({ thread, isStopped, isMissing, isWaiting }: Experiment): string | undefined {
+function stateOf({ thread, isStopped, isDeleted, isMissing, isWaiting }: Experiment): string | undefined {
   if (thread?.incomplete) return 'Часть действий отсутствует или удалена. Состояние пока нельзя подтвердить.';
   if (isStopped) return BEGAN_BEFORE_YOU;
+  if (isDeleted) return 'Сообщение удалено.';
   return isMissing || isWaiting ? 'Сохранено. Ждём обновления истории…' : undefined;
 }
 

@@ -115,6 +115,8 @@ export function useExperiment(options: ExperimentOptions) {
   const isFull = (thread?.actionCounts.get(own) ?? 0) >= EXPERIMENT_MAX_ACTIONS;
 
   const isMissing = selected !== '' && !thread;
+  const [author = '', id = ''] = selected.split(':');
+  const isDeleted = isMissing && !!chat.messageOf({ author, id })?.deleted;
   const isOver = isMissing || isStopped || !!thread?.resolved;
   const leaveInput = useUnsentWords(input, () => {
     setInput('');
@@ -155,6 +157,8 @@ export function useExperiment(options: ExperimentOptions) {
     thread,
     /** It was begun just now, or its history isn't here yet. */
     isMissing,
+    /** Its author has taken it back. */
+    isDeleted,
     isPossible,
     isFree,
     /** The user can only read it. */
