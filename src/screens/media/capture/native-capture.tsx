@@ -232,7 +232,12 @@ function TextButton({ label, isGreen = false, isBright = false, disabled = false
       onPress={onPress}
       style={[styles.pill, isGreen && { backgroundColor: GREEN }, disabled && !isBright && styles.faded]}
     >
-      <SectionText numberOfLines={2} style={[styles.pillText, isGreen && styles.onGreen]}>
+      <SectionText
+        numberOfLines={2}
+        adjustsFontSizeToFit
+        minimumFontScale={0.7}
+        style={[styles.pillText, isGreen && styles.onGreen]}
+      >
         {label}
       </SectionText>
     </Pressable>
