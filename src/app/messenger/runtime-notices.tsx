@@ -7,6 +7,7 @@ import { useHub } from '@/screens/shell/messenger-context';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { uiSize } from '@/ui/kit/text/ui-scale';
 import { NotificationSoundPolicySync } from './background-policy-notice';
 
 const TOAST_MS = 30_000;
@@ -69,5 +70,5 @@ function GoneContacts() {
 
 const styles = StyleSheet.create({
   // An open chat reaches up behind it, as it does behind the status bar.
-  notices: { zIndex: 1000 },
+  notices: { zIndex: 1000, width: '100%', maxWidth: uiSize(540), alignSelf: 'center' },
 });
