@@ -71,7 +71,6 @@ type ReadyFile = { uri: string; bytes: number };
 type Content = { ready: ReadyFile } | { ready?: undefined; bytes: Uint8Array; name: string };
 
 const STOPPED = 'Загрузка отменена.';
-const DAY = 86_400_000;
 const PREVIEW_ROOM = 2 * 2 ** 20;
 const PREVIEW_TIMEOUT_MS = 8000;
 const LONGEST_FILE_NAME = 255;
@@ -102,7 +101,8 @@ export async function loadMediaResource(
     key: folder,
     kind: 'media',
     bytes: (content.ready ? 0 : content.bytes.length) + (wantsPreview ? PREVIEW_ROOM : 0),
-    expires: Date.now() + DAY,
+    // A chat may be on screen for days. The next run deletes what this one leaves.
+    expires: Number.POSITIVE_INFINITY,
     remove: () => resource.remove(),
   });
   if (!reservation) throw new Error('Недостаточно места во временном хранилище.');

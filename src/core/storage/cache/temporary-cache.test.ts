@@ -64,6 +64,19 @@ test('what another app shared into this one is found by the next run, too', asyn
   expect((await cache.temporaryCacheSnapshot()).entries).toMatchObject([{ bytes: 5, preserveUntilExpiry: true }]);
 });
 
+test('what a chat shows stays for as long as that is on screen', async () => {
+  await startWith({});
+  const { acquireMediaResource } = await import('./media-resources');
+  const voice = { mime: 'audio/mp4', duration: 1, bytes: 3 } as const;
+  const chat = {
+    attachmentData: () => Promise.reject(new Error('No file')),
+    voiceData: async () => ({ ...voice, base64: 'AAAA' }),
+  };
+  const resource = await acquireMediaResource(chat, { id: '1'.repeat(32), from: 'me', voice }).promise;
+  await vi.advanceTimersByTimeAsync(3 * DAY);
+  expect(resource.unavailable).toBeUndefined();
+});
+
 test('a folder is one entry, however its address is written', async () => {
   const name = `rivu-message-${now}-x1`;
   const { cache, files } = await startWith({ [`${name}/a`]: 4 });
