@@ -60,7 +60,8 @@ export type ComposerDraftStore = {
    * back is called.
    */
   holdWords(address: DraftAddress, words: string): () => void;
-  takeWords(address: DraftAddress): readonly string[];
+  /** With the `text` of a composer only those that have room below it: the others wait on. */
+  takeWords(address: DraftAddress, text?: string): readonly string[];
   watchWords(address: DraftAddress, left: () => void): () => void;
   /** Deletes the draft and the pending texts of a chat, and fails whatever is under way for it. */
   remove(address: DraftAddress, isDue?: () => boolean): Promise<void>;
@@ -328,11 +329,16 @@ export function createComposerDraftStore(
         if (held.delete(place)) storeAround(address);
       };
     },
-    takeWords(address) {
+    takeWords(address, text) {
       const chat = chatAt(address);
-      const words = without(chat.taken, chat.words);
-      chat.taken = chat.words;
-      return words.map(({ text }) => text);
+      let length = text?.length ?? 0;
+      const words = without(chat.taken, chat.words).filter(each => {
+        const isFirst = !length;
+        length += each.text.length + 1;
+        return text === undefined || isFirst || length <= TEXT_LIMIT;
+      });
+      chat.taken = [...chat.taken, ...words];
+      return words.map(each => each.text);
     },
     watchWords: (address, left) => chatAt(address).left.add(left),
 

@@ -47,6 +47,19 @@ test('words that were left for the chat come below what stands there, also when 
   expect(draft.state().text).toBe('How lovely\nWhere is it?');
 });
 
+test('words that have no room below a long text wait until that has left', async () => {
+  const { draft } = openChat();
+  await stored();
+  const long = 'Once upon a time '.repeat(230);
+  draft.setText(long);
+  for (const words of ['How lovely'.repeat(20), 'Where?']) composerDrafts.leaveWords({ owner, target }, words);
+  expect(draft.state().text).toBe(long);
+  const checkpoint = draft.checkpoint();
+  draft.clearAccepted(checkpoint);
+  await draft.sent(checkpoint);
+  expect(draft.state().text).toBe(`${'How lovely'.repeat(20)}\nWhere?`);
+});
+
 test('a text that is being sent leaves the field, and one typed since stays', async () => {
   const { draft } = openChat();
   draft.setText('One');

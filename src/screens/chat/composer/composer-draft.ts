@@ -94,7 +94,7 @@ export function createComposerDraft(owner: string | undefined, target: ChatTarge
     timer ??= setTimeout(flush, SAVE_AFTER_MS);
   };
   const takeWords = () => {
-    const words = address && isLoaded && isCurrent() ? composerDrafts.takeWords(address) : [];
+    const words = address && isLoaded && isCurrent() ? composerDrafts.takeWords(address, value.text) : [];
     if (!words.length) return;
     write([value.text, ...words].filter(Boolean).join('\n').slice(0, MESSAGE_TEXT_LIMIT));
     // Nothing else holds them any more.
@@ -165,6 +165,8 @@ export function createComposerDraft(owner: string | undefined, target: ChatTarge
     /** The message is in the history. */
     async sent(checkpoint: DraftCheckpoint | undefined): Promise<void> {
       if (checkpoint && !isRevoked) await composerDrafts.sent(checkpoint).catch(() => {});
+      // Some may have had no room below it.
+      takeWords();
     },
   };
 }
