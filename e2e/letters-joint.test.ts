@@ -6,6 +6,7 @@ import { correspondents, openJointLetters } from './letter-steps';
 
 const openLetter = (page: Page) => page.getByTestId(/^social-letter-/).click();
 const opened = (page: Page) => page.getByTestId('together-opened');
+const countdown = (page: Page) => page.getByTestId('together-countdown');
 const WAITING = 'Ждём готовность близкого человека';
 
 /** Resolves when the seconds are on the screen. The page itself looks: a busy machine would come too late. */
@@ -75,13 +76,16 @@ browserTest(
       for (const page of pages) await press(page, 'Готов(а) открыть');
     };
     /** He `leaves` while the seconds are counted. */
-    const agreeUntil = (leaves: () => Promise<unknown>) =>
-      stage.stopTime(async () => {
+    const agreeUntil = async (leaves: () => Promise<unknown>) => {
+      await stage.stopTime(async () => {
         await agree();
-        await boris.getByTestId('together-countdown').waitFor();
+        for (const page of pages) await countdown(page).waitFor();
         await leaves();
-        await anna.getByText(WAITING).waitFor();
+        await countdown(anna).waitFor({ state: 'detached' });
       });
+      // Her own clock has gone on: only now does the server tell her anew that she is ready.
+      await anna.getByText(WAITING).waitFor();
+    };
     const staysClosed = async () => {
       // Longer than it counts.
       await anna.waitForTimeout(3500);

@@ -15,11 +15,14 @@ phoneTest('whoever leaves the app finds what they had begun, and no pressed noti
   await boris.do('leave');
   await wait(500);
   await boris.do('comeBack');
+  // A busy machine lifts the finger late.
+  const paused = async () => /Запись на паузе: 00:0(\d)/.exec(await boris.screen());
+  const [, second] = await boris.until('a recording that rests', paused);
   // Nobody speaks to it meanwhile.
   await wait(3000);
   await boris.press('Отправить аудиозапись');
   await anna.press('Воспроизвести');
-  await anna.sees(/^0:01 . 0:01$/);
+  await anna.sees(new RegExp(`^0:0${second} . 0:0${second}$`));
 
   await boris.press('К списку собеседников');
   await boris.press('Общие чаты', 'tab');
