@@ -21,6 +21,8 @@ type Result = Count & {
   output: string;
   /** Tests that passed only when they were tried again, and why. */
   retried?: string[];
+  /** Tests that can't run in the Chromium that is here. */
+  skipped?: number;
 };
 
 await runCommand(async () => {
@@ -63,6 +65,7 @@ async function report(name: string, run: () => Promise<Result>): Promise<Count> 
   if (result.failed) console.log(`\n${result.output.trim()}\n`);
   console.log(`${result.failed ? '✗' : '✓'} ${name}, ${seconds} s`);
   for (const test of result.retried ?? []) console.log(`  needed another try: ${test}`);
+  if (result.skipped) console.log(`  left out, because they need a whole Chromium: ${result.skipped}`);
   return result;
 }
 
@@ -90,9 +93,9 @@ async function vitest(projects: string[], files: string[] = []) {
       ],
       { NO_COLOR: '1', FORCE_COLOR: undefined },
     );
-    const { passed, failed, retried } = readResults(file);
+    const { passed, failed, ...rest } = readResults(file);
     // A file that can't be loaded, or an error outside any test, fails the run without a failed test.
-    return { passed, failed: ok ? failed : Math.max(failed, 1), retried, output };
+    return { passed, failed: ok ? failed : Math.max(failed, 1), ...rest, output };
   } finally {
     rmSync(folder, { recursive: true });
   }
@@ -124,7 +127,10 @@ function readResults(file: string): Omit<Result, 'output'> {
         .filter(({ status, failureMessages }) => status === 'passed' && failureMessages.length)
         .map(({ title, failureMessages }) => `${relative(PROJECT, name)}, ${title}: ${reasonOf(failureMessages[0]!)}`),
     );
-    return { passed: numPassedTests, failed: numFailedTests, retried };
+    const skipped = (testResults as TestFile[])
+      .flatMap(({ assertionResults }) => assertionResults)
+      .filter(({ status }) => status === 'skipped').length;
+    return { passed: numPassedTests, failed: numFailedTests, retried, skipped };
   } catch {
     return { passed: 0, failed: 1 };
   }
