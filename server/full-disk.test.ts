@@ -139,7 +139,7 @@ it('one sender leaves the others their part of the disk, whatever they send and 
 const MB = 2 ** 20;
 const DAY_MS = 86_400_000;
 
-/** Boris reads on his phone. His laptop is closed from now on. What people begin to send is on the disk at once. */
+/** Boris reads on his phone. His laptop is closed from now on. What people begin to send takes its room on the disk at once. */
 async function closedLaptop(free: number) {
   vi.useFakeTimers({ toFake: ['setInterval'] });
   let time = Date.now();
@@ -155,6 +155,9 @@ async function closedLaptop(free: number) {
   await Promise.all([look(phone), look(laptop)]);
   const take = (id: string) => boris.post('/api/ack', { device: phone, items: [{ sender: anna.key, id }] });
   const held = disk.database.prepare('SELECT total(bytes) FROM held_bytes').pluck();
+  const arrive = disk.database.prepare(
+    `INSERT INTO file_parts SELECT file, key, x'', x'' FROM files, json_each(?) WHERE files.id = ?`,
+  );
   disk.free = free;
   disk.held = () => held.get() as number;
   return {
@@ -171,10 +174,11 @@ async function closedLaptop(free: number) {
       const file = { recipient: boris.key, pairEpoch, id, ...size, ...someBox() };
       const { status } = await anna.post('/api/files/start', file);
       await anna.post('/api/files/announce', { id });
+      arrive.run(JSON.stringify(Array(size.parts).fill(0)), id);
       if (isTaken) await take(id);
       return status;
     },
-    /** From Boris. */
+    /** From Boris, who only announces it. */
     async sendToGroup(megabytes: number): Promise<number> {
       const file = { groupId, revision, id: randomHex(32), bytes: megabytes * MB, parts: megabytes * 4 };
       return (await boris.post('/api/groups/history/files/start', file)).status;
@@ -220,6 +224,17 @@ it('a text goes whatever recordings wait for the same person', async () => {
   const recordings = `'recordings', 0, 1, ${2 ** 50}, '', zeroblob(24), zeroblob(${100 * MB})`;
   disk.database.exec(`INSERT INTO envelopes VALUES (NULL, '${boris.key}', '${anna.key}', ${recordings})`);
   expect(await send(40)).toBe(200);
+});
+
+it('films that are announced and never sent take nothing from anybody', async () => {
+  const { sendFile, sendToGroup, isThere, pass } = await closedLaptop(4 * 2 ** 30);
+  const photo = randomHex(32);
+  await sendFile(3, photo);
+  await pass(40);
+  disk.held = () => 0;
+  while ((await sendToGroup(20)) === 200);
+  await pass(1);
+  expect(await isThere(photo)).toBe(true);
 });
 
 it('files for a device that nobody uses any more make room, the oldest first, before anybody is refused', async () => {

@@ -18,8 +18,8 @@ import {
   type PartBytes,
 } from '../records/file-part-frames';
 import {
-  fullParts,
   goneFile,
+  heldParts,
   keepParts,
   missingFile,
   partReply,
@@ -35,6 +35,8 @@ import { hasBlocked, isPaired, requirePair } from '../records/pairs';
 
 /** From the last start of its upload on. Its message is posted when that ends, and must not outlive it. */
 const FILE_MS = WAITING_MS + 86_400_000;
+
+const PARTS = heldParts('file_parts');
 
 type State = 'open' | 'delivered' | 'withdrawn';
 
@@ -74,7 +76,8 @@ export const files: Area = {
     {
       table: 'files',
       owner: file => `${file}.sender`,
-      bytes: file => `iif(${file}.state = 'open', ${fullParts(file)} + length(${file}.ciphertext), 0)`,
+      ...PARTS,
+      bytes: file => `iif(${file}.state = 'open', ${PARTS.bytes(file)} + length(${file}.ciphertext), 0)`,
     },
   ],
   open(server) {

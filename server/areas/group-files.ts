@@ -12,8 +12,8 @@ import {
   type PartBytes,
 } from '../records/file-part-frames';
 import {
-  fullParts,
   goneFile,
+  heldParts,
   keepParts,
   missingFile,
   partReply,
@@ -37,7 +37,7 @@ const TABLE = 'group_file_parts';
 export const groupFiles: Area = {
   tables: groupFileTables,
   expiring: ['group_files'],
-  holdings: [{ table: 'group_files', owner: file => `${file}.sender`, bytes: fullParts }],
+  holdings: [{ table: 'group_files', owner: file => `${file}.sender`, ...heldParts(TABLE) }],
   open(server) {
     return {
       routes: {

@@ -7,8 +7,8 @@ import { type Area, forPeople, OK, type Request, type Route, type Server } from 
 import { FILE_PARTS_OFFER, FILE_PARTS_TYPE, LONGEST_BATCH, type PartBytes } from '../records/file-part-frames';
 import {
   frameReply,
-  fullParts,
   goneFile,
+  heldParts,
   keepParts,
   loadPart,
   missingFile,
@@ -52,7 +52,7 @@ export const secureFiles: Area = {
     CREATE INDEX IF NOT EXISTS secure_files_by_expiry ON secure_files (expires);
     ${partTable(TABLE, 'secure_files')}`,
   expiring: ['secure_files'],
-  holdings: [{ table: 'secure_files', owner: ownerOfDevice, bytes: fullParts }],
+  holdings: [{ table: 'secure_files', owner: ownerOfDevice, ...heldParts(TABLE) }],
   open: server => ({ routes: server.settings.hasSecureRelay ? fileRoutes(server) : {} }),
 };
 

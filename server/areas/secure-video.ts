@@ -13,8 +13,8 @@ import {
   firstWanted,
   goneVideo,
   hasSize,
+  heldSegments,
   readVideoSize,
-  reservedBytes,
   segmentsReply,
   TAKES_SEGMENTS,
   takeSegments,
@@ -62,7 +62,7 @@ export const secureVideo: Area = {
     ) STRICT, WITHOUT ROWID;
     ${segmentTable(TABLES.segments, TABLES.videos)}`,
   expiring: ['secure_videos'],
-  holdings: [{ table: TABLES.videos, owner: ownerOfDevice, bytes: reservedBytes }],
+  holdings: [{ table: TABLES.videos, owner: ownerOfDevice, ...heldSegments(TABLES.segments) }],
   open: server => (server.settings.hasSecureRelay ? openVideos(server) : { routes: {} }),
 };
 

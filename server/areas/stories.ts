@@ -18,7 +18,7 @@ import {
 import { Refusal } from '../ground/refusal';
 import { digest } from '../ground/secret';
 import { type Area, forPeople, OK, type Request, type Route, type Server } from '../ground/server';
-import { fullParts, keepParts, loadPart, type PartTable, partTable, storedParts } from '../records/file-parts';
+import { heldParts, keepParts, loadPart, type PartTable, partTable, storedParts } from '../records/file-parts';
 import { idTaken } from '../records/inbox';
 import { isPaired } from '../records/pairs';
 import type { Person } from '../records/people';
@@ -106,7 +106,7 @@ export const stories: Area = {
       PRIMARY KEY (file, viewer)
     ) STRICT, WITHOUT ROWID;${partTable(PARTS, 'stories')}`,
   expiring: ['stories'],
-  holdings: [{ table: 'stories', owner: row => `${row}.owner`, bytes: fullParts }],
+  holdings: [{ table: 'stories', owner: row => `${row}.owner`, ...heldParts(PARTS) }],
   open(server) {
     const { sql, now } = server;
 

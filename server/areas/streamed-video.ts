@@ -13,10 +13,10 @@ import {
   firstWanted,
   goneVideo,
   hasSize,
+  heldSegments,
   isThere,
   readVideoSize,
   requireProtocol,
-  reservedBytes,
   segmentsReply,
   TAKES_SEGMENTS,
   takeSegments,
@@ -64,7 +64,7 @@ export const streamedVideo: Area = {
     CREATE INDEX IF NOT EXISTS videos_by_expiry ON videos (expires);
     ${segmentTable(TABLES.segments, TABLES.videos)}`,
   expiring: ['videos'],
-  holdings: [{ table: TABLES.videos, owner: video => `${video}.sender`, bytes: reservedBytes }],
+  holdings: [{ table: TABLES.videos, owner: video => `${video}.sender`, ...heldSegments(TABLES.segments) }],
   open(server) {
     const { sql } = server;
 

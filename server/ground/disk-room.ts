@@ -28,6 +28,8 @@ export type Holding = {
   bytes(row: string): string;
   /** How long it is for a reader, where `bytes` has something for each of them. */
   length?(row: string): string;
+  /** How much of it hasn't come yet. */
+  missing?(row: string): string;
 };
 
 /**
@@ -39,7 +41,8 @@ export function countHoldings(database: Database, holdings: readonly Holding[]):
     'CREATE TEMP TABLE held_bytes (person TEXT, is_large INTEGER, bytes INTEGER NOT NULL, PRIMARY KEY (person, is_large))',
   );
   const add = 'ON CONFLICT DO UPDATE SET bytes = bytes + excluded.bytes;';
-  for (const { table, owner, length, ...holding } of holdings) {
+  const awaited: string[] = [];
+  for (const { table, owner, length, missing, ...holding } of holdings) {
     const bytes = (row: string) => `iif(${holding.bytes(row)} > 0, max(${holding.bytes(row)}, ${LEAST_BYTES}), 0)`;
     const isLarge = (row: string) => `${(length ?? bytes)(row)} > ${LONGEST_TEXT}`;
     const hold = `INSERT INTO held_bytes VALUES (${owner('NEW')}, ${isLarge('NEW')}, ${bytes('NEW')}) ${add}`;
@@ -52,7 +55,11 @@ export function countHoldings(database: Database, holdings: readonly Holding[]):
       CREATE TEMP TRIGGER hold_changed_${table} AFTER UPDATE ON main.${table} WHEN ${bytes('NEW')} <> ${bytes('OLD')}
         BEGIN ${release} ${hold} END;
       CREATE TEMP TRIGGER release_${table} AFTER DELETE ON main.${table} BEGIN ${release} END;`);
+    if (missing) {
+      awaited.push(`SELECT ${owner(table)} AS person, min(${bytes(table)}, ${missing(table)}) AS bytes FROM ${table}`);
+    }
   }
+  database.exec(`CREATE TEMP VIEW awaited_bytes AS ${awaited.join(' UNION ALL ')}`);
 }
 
 /** What was deleted leaves room that the database uses again. */
@@ -66,14 +73,17 @@ function freeRoom({ folder, sql }: Place): number {
 /** Only texts are taken any more. */
 export const isDiskFull = (server: Place): boolean => freeRoom(server) < KEPT_FREE.large;
 
-/** Whoever has most waiting would soon be refused. What belonged to a deleted account is only still to be cleared away. */
+/**
+ * Whoever has most waiting would soon be refused, and hasn't only announced most of it: nothing gives way to what may never be
+ * sent. What belonged to a deleted account is only still to be cleared away.
+ */
 export function isRoomNeeded(server: Place): boolean {
-  const { most } = server
-    .sql<{ most: number }>(
-      'SELECT coalesce(max(bytes), 0) AS most FROM held_bytes JOIN people ON key = person WHERE is_large',
-    )
-    .get()!;
-  return freeRoom(server) < most + AHEAD;
+  const room = freeRoom(server) - AHEAD;
+  const owners = server.sql<{ person: string; bytes: number }>(
+    'SELECT person, bytes FROM held_bytes JOIN people ON key = person WHERE is_large AND bytes > ?',
+  );
+  const awaited = server.sql<{ bytes: number }>('SELECT total(bytes) AS bytes FROM awaited_bytes WHERE person = ?');
+  return room < 0 || owners.all(room).some(({ person, bytes }) => awaited.get(person)!.bytes < bytes / 2);
 }
 
 /** Refuses content while the disk is nearly full, and tells how much room there is for what is as long. */

@@ -41,8 +41,12 @@ export const partTable = (table: PartTable, files: string) => `
     PRIMARY KEY (file, part)
   ) STRICT;`;
 
-/** SQL for what a file may take: every part counts as a full one. */
-export const fullParts = (file: string) => `${file}.parts * ${FILE_PART_BYTES}`;
+/** SQL for what a file may take, and for how much of that hasn't come yet: every part counts as a full one. */
+export const heldParts = (table: PartTable) => ({
+  bytes: (file: string) => `${file}.parts * ${FILE_PART_BYTES}`,
+  missing: (file: string) =>
+    `(${file}.parts - (SELECT COUNT(*) FROM ${table} WHERE file = ${file}.file)) * ${FILE_PART_BYTES}`,
+});
 
 /** An upload of several parts, as bytes or as JSON. */
 export function readPartBatch({ body, bytes }: Request, mostParts: number): { id: string; parts: PartBytes[] } {
