@@ -269,9 +269,13 @@ it('files for a device that nobody uses any more make room, the oldest first, be
   expect(await look()).toContain(text);
   expect(await look()).not.toContain(recording);
 
-  // He is away, and nothing is left that he has already.
-  disk.free = 0;
+  // He is away, and nothing is left that he has already. What is still on its way to him goes on.
   await pass(31, true);
+  const begun = randomHex(32);
+  await sendFile(1, begun, false);
+  disk.free = 0;
+  await pass(0.5, true);
   await expect.poll(() => isThere(unread)).toBe(false);
+  expect(await isThere(begun)).toBe(true);
   expect(await look()).toContain(unread);
 });

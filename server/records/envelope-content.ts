@@ -1,7 +1,7 @@
 import { type Clearing, deleteOne } from '../ground/clearing';
 import { isDiskFull, isRoomNeeded } from '../ground/disk-room';
 import type { Aftermath, Server } from '../ground/server';
-import { finish, giveUpSilentDevice, IS_LATE_RECORDING, TAKEN, WAITING } from './inbox';
+import { finish, giveUpSilentDevice, IS_LATE_RECORDING, TAKEN, WAITING, WAITING_MS } from './inbox';
 
 const DAY_MS = 86_400_000;
 /** For a device that hasn't asked for so long, what is large waits only as long as there is room, and texts while there is any. */
@@ -52,14 +52,19 @@ function findLongestWaiting(server: Server, state: typeof TAKEN | typeof WAITING
   const isSpare = `envelopes.state = ${state} AND (${LAST_ASKED[state]}) <= @before`;
   const contentOf = (table: string, isThere: string) => `
     SELECT '${table}' AS kind, ${table}.expires AS until, recipient, sender, id
-    FROM ${table} CROSS JOIN envelopes USING (recipient, sender, id) WHERE ${table}.state ${isThere} AND ${isSpare}`;
+    FROM ${table} CROSS JOIN envelopes USING (recipient, sender, id)
+    WHERE ${table}.state ${isThere} AND ${table}.expires <= @begunBefore AND ${isSpare}`;
   return server
     .sql<Content>(
       `${contentOf('files', "= 'open'")} UNION ALL ${contentOf('videos', "IN ('open', 'final')")} UNION ALL
        SELECT 'recording', expires, recipient, sender, id FROM envelopes WHERE ${IS_LATE_RECORDING} AND ${isSpare}
        ORDER BY until LIMIT ${MOST_FOUND}`,
     )
-    .all({ before: server.now() - AWAY_MS.large });
+    .all({
+      before: server.now() - AWAY_MS.large,
+      // They expire a day after that, counted from the last start of the upload: what began today may still be on its way.
+      begunBefore: server.now() + WAITING_MS,
+    });
 }
 
 function drop(server: Server, { kind, recipient, sender, id }: Content): void {
