@@ -136,6 +136,21 @@ it('one sender leaves the others their part of the disk, whatever they send and 
   await expect.poll(begin, { timeout: 15_000 }).toBe(200);
 });
 
+it('whoever comes back after deleting their account has nothing on the disk', async () => {
+  const server = await startServer({ development: true, log: () => {} });
+  onTestFinished(() => server.close());
+  const anna = await registeredPerson('anna', server);
+  disk.database.exec(`
+    INSERT INTO secure_devices VALUES ('phone', '${anna.key}', '', '', 0, NULL, 0);
+    INSERT INTO secure_rooms (id, context, genesis, policy) VALUES ('room', '', '', '');
+    INSERT INTO secure_files (room, device, id, bytes, parts, seq, expires) VALUES ('room', 'phone', '', 1, 8000, 1, ${2 ** 50})`);
+  const held = disk.database.prepare('SELECT total(bytes) FROM held_bytes WHERE person = ?').pluck();
+  expect(held.get(anna.key)).toBeGreaterThan(2 ** 30);
+  await anna.post('/api/accounts/delete', { login: anna.login, proof: anna.proof, publicKey: anna.key });
+  await registeredPerson('anna', server, anna.secretKey);
+  expect(held.get(anna.key)).toBe(0);
+});
+
 const MB = 2 ** 20;
 const DAY_MS = 86_400_000;
 

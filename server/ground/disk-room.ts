@@ -59,7 +59,12 @@ export function countHoldings(database: Database, holdings: readonly Holding[]):
       awaited.push(`SELECT ${owner(table)} AS person, min(${bytes(table)}, ${missing(table)}) AS bytes FROM ${table}`);
     }
   }
-  database.exec(`CREATE TEMP VIEW awaited_bytes AS ${awaited.join(' UNION ALL ')}`);
+  database.exec(`
+    CREATE TEMP VIEW awaited_bytes AS ${awaited.join(' UNION ALL ')};
+    -- What goes with a device of theirs no longer tells whose it was.
+    CREATE TEMP TRIGGER forget_person AFTER DELETE ON main.people BEGIN
+      DELETE FROM held_bytes WHERE person = OLD.key;
+    END`);
 }
 
 /** What was deleted leaves room that the database uses again. */
