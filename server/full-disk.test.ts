@@ -241,6 +241,16 @@ it('a text goes whatever recordings wait for the same person', async () => {
   expect(await send(40)).toBe(200);
 });
 
+it('texts for a device that was silent for months go before anybody has to stop writing', async () => {
+  const { send, look, pass } = await closedLaptop(1700 * MB);
+  await send(40);
+  // As much as a few years of long talks.
+  disk.database.exec(`UPDATE held_bytes SET bytes = bytes + ${840 * MB} WHERE NOT is_large`);
+  expect(await send(40)).toBe(LATER);
+  await pass(100);
+  expect(await look()).toEqual([]);
+});
+
 it('films that are announced and never sent take nothing from anybody', async () => {
   const { sendFile, sendToGroup, isThere, pass } = await closedLaptop(4 * 2 ** 30);
   const photo = randomHex(32);

@@ -75,8 +75,13 @@ function freeRoom({ folder, sql }: Place): number {
   return freeBytes(folder) + inside;
 }
 
-/** Only texts are taken any more. */
-export const isDiskFull = (server: Place): boolean => freeRoom(server) < KEPT_FREE.large;
+/** Only texts are taken any more, or soon none of whoever has most of them waiting. */
+export function isTextRoomNeeded(server: Place): boolean {
+  const { most } = server
+    .sql<{ most: number }>('SELECT coalesce(max(bytes), 0) AS most FROM held_bytes WHERE NOT is_large')
+    .get()!;
+  return freeRoom(server) < KEPT_FREE.large + Math.min(most, AHEAD);
+}
 
 /**
  * Whoever has most waiting would soon be refused, and hasn't only announced most of it: nothing gives way to what may never be

@@ -1,5 +1,5 @@
 import { type Clearing, deleteOne } from '../ground/clearing';
-import { isDiskFull, isRoomNeeded } from '../ground/disk-room';
+import { isRoomNeeded, isTextRoomNeeded } from '../ground/disk-room';
 import type { Aftermath, Server } from '../ground/server';
 import { finish, giveUpSilentDevice, IS_LATE_RECORDING, TAKEN, WAITING, WAITING_MS } from './inbox';
 
@@ -32,7 +32,7 @@ export function createRoomMaker(server: Server): () => boolean {
       if (found.length === 0) found = findLongestWaiting(server, WAITING);
       if (found.length === 0) {
         nextSearch = server.now() + SEARCH_MS;
-        if (isDiskFull(server)) giveUpSilentDevice(server, AWAY_MS.text);
+        if (isTextRoomNeeded(server)) giveUpSilentDevice(server, AWAY_MS.text);
       }
     }
     const oldest = found.shift();
