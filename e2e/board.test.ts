@@ -162,6 +162,17 @@ browserTest('the list is as it was when a chat is left', async ({ open }) => {
   await contact(anna, 'Contact7').waitFor();
   const search = anna.getByPlaceholder('Найти близкого');
   expect(await search.inputValue()).toBe('contact7');
+
+  // In a window that grows the list comes back behind the menu, which still closes first.
+  await contact(anna, 'Contact7').click();
+  await anna.getByRole('button', { name: 'Действия в разговоре' }).click();
+  const attach = anna.getByText('Галерея', { exact: true });
+  await attach.waitFor();
+  await anna.setViewportSize({ width: 1000, height: 800 });
+  await search.waitFor();
+  await anna.goBack();
+  await attach.waitFor({ state: 'detached' });
+  expect(await search.inputValue()).toBe('contact7');
   await anna.goBack();
   await expect.poll(() => search.inputValue()).toBe('');
 });

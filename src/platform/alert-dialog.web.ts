@@ -66,7 +66,7 @@ export function showAlert(title: string, message?: string, buttons?: readonly Al
     const way = choices.length === 1 ? choices[0] : choices.find(choice => choice.style === 'cancel');
     if (way) choose(way);
   };
-  const endBack = takeBackRequest(cancel);
+  const endBack = takeBackRequest(cancel, Number.POSITIVE_INFINITY);
   dialog.addEventListener('cancel', event => {
     event.preventDefault();
     cancel();

@@ -1,6 +1,7 @@
 import { isRecord } from '@/basics/record-checks';
 
-const takers: (() => void)[] = [];
+type Taker = { goBack: () => void; window: number };
+const takers: Taker[] = [];
 
 /** A browser tells of "back" only when that leads to another entry of this page: these are numbered from 1. */
 const entry = () => (isRecord(history.state) ? Number(history.state.rivuEntry) || 0 : 0);
@@ -19,17 +20,18 @@ addEventListener('popstate', () => {
   last = entry();
   // What is open gives way to a link as it does to "back".
   if (!isBack && !isLink) return;
-  const goBack = takers.at(-1);
-  if (goBack) goBack();
+  const taker = takers.at(-1);
+  if (taker) taker.goBack();
   // An entry whose taker has gone stays: to take it away would break off a reload that has begun.
   else if (isBack) history.go(-last - 1);
   // Whoever could not go back needs another one, and shows it by still being there.
   setTimeout(addEntries);
 });
 
-export function takeBackRequest(goBack: () => void): () => void {
-  const taker = () => goBack();
-  takers.push(taker);
+export function takeBackRequest(goBack: () => void, window = 0): () => void {
+  const taker = { goBack, window };
+  const place = takers.findIndex(other => other.window > window);
+  takers.splice(place < 0 ? takers.length : place, 0, taker);
   addEntries();
   return () => void takers.splice(takers.indexOf(taker), 1);
 }

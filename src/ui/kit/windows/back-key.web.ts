@@ -27,7 +27,7 @@ export function useBackKey(order: number | undefined, goBack: ModalProps['onRequ
     if (order === undefined) return;
     const close = () => (latest.current as (() => void) | undefined)?.();
     open.set(order, close);
-    const leaveBackRequest = takeBackRequest(close);
+    const leaveBackRequest = takeBackRequest(close, order);
     document.addEventListener('keydown', hear, true);
     return () => {
       open.delete(order);

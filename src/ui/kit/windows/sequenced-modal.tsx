@@ -12,6 +12,7 @@ import { InsetsProvider, initialInsets } from '@/platform/window-frame';
 import { useReducedMotion } from '../../theme/reduced-motion';
 import { returnFocusInPlace, useFocusReturn } from '../keyboard/focus';
 import { useBackKey } from './back-key';
+import { WindowOrder } from './back-request';
 import { coverChatWithMedia } from './chat-cover';
 import { covered } from './covered';
 import { ignoreClicksFromBefore } from './stray-clicks';
@@ -122,13 +123,15 @@ export function SequencedModal({
         onDismiss={reportDismissal}
       >
         <InsetsProvider initialMetrics={initialInsets}>
-          {isHost ? (
-            <CallOverlayHost modal active={isShown} barStyle={edgeToEdgeBarStyle}>
-              {children}
-            </CallOverlayHost>
-          ) : (
-            children
-          )}
+          <WindowOrder value={order.current}>
+            {isHost ? (
+              <CallOverlayHost modal active={isShown} barStyle={edgeToEdgeBarStyle}>
+                {children}
+              </CallOverlayHost>
+            ) : (
+              children
+            )}
+          </WindowOrder>
         </InsetsProvider>
       </Modal>
     </>
