@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { clearLaunch, launchLink, watchLaunchLink } from '@/account/invitation-link';
 import { watchTogetherChat } from '@/chat/chat-requests';
 import { closeSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
@@ -9,13 +9,13 @@ import type { Contact } from '@/model/contacts/contact-record';
 import { ownSettings } from '@/model/contacts/own-profile/own-settings';
 import { useContacts, useOwnSettings } from '@/model/contacts/use-account';
 import { readLaunch } from '@/net/api/access/launch-link';
+import { takeBackRequest } from '@/platform/back-request';
 import { arrive, forgetWanted, useArrivals } from '@/screens/shell/arrivals';
 import { watchCacheSettingsNavigation } from '@/screens/shell/cache-warnings';
 import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { ConnectScreenProps, HomeScreenProps, HomeTab, SettingsSection } from '@/screens/shell/screen-properties';
 import { watchAppHome } from '@/ui/kit/brand/app-home';
 import { goUnlessAsked } from '@/ui/kit/windows/ask-to-discard';
-import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { hasBegunWork, hasFragileWork } from '@/ui/kit/windows/begun-work';
 import { mediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
@@ -172,8 +172,10 @@ export function useRouter(): RouterState {
     const text = 'Приглашение откроется, когда вы здесь закончите.';
     return arrive({ kind: 'invitation', text, go: () => connect({ initialAccess: access }) });
   }, [launch, hasSettings, connect]);
-  useBackRequest(tab !== 'contacts', returnHome);
-  useBackRequest(place !== undefined, closeChat);
+  const [isAway, isOver] = [tab !== 'contacts', place !== undefined];
+  // Layout effects come before all that the screens take with `useBackRequest`: what one opens with ends before it closes.
+  useLayoutEffect(() => (isAway ? takeBackRequest(returnHome) : undefined), [isAway, returnHome]);
+  useLayoutEffect(() => (isOver ? takeBackRequest(closeChat) : undefined), [isOver, closeChat]);
 
   const chat = shownPlace(place, contacts);
   const isContactGone = place !== undefined && chat === undefined;

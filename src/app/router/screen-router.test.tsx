@@ -20,6 +20,7 @@ import { openCacheSettings } from '@/screens/shell/cache-warnings';
 import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
 import type { HomeScreenProps, Screens } from '@/screens/shell/screen-properties';
 import { goToAppHome, goToAppProfile, goToConnection } from '@/ui/kit/brand/app-home';
+import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { coverChatWithMedia } from '@/ui/kit/windows/chat-cover';
 import { entryLock, guardEntry, unlockEntry } from '../entry-lock/entry-lock';
@@ -43,6 +44,9 @@ const screens: Screens = {
   HomeScreen(props) {
     home = props;
     drawn.count++;
+    // As a search that was typed earlier.
+    const [isSearching, search] = useState(true);
+    useBackRequest(props.tab === 'groups' && isSearching, () => search(false));
     return <Text>{`home ${props.tab} ${props.externalError}`}</Text>;
   },
   NetworkChat({ contact }) {
@@ -128,6 +132,16 @@ test('“back” leads from a chat to its tab, from there to the first one, and 
     return isTaken && shown();
   });
   expect(steps).toEqual(['home calls ', 'home contacts ', false]);
+});
+
+test('“back” ends what a tab opens with before it leaves the tab', async () => {
+  await openApp();
+  act(() => home.onTabChange('groups'));
+  const steps = [1, 2].map(() => {
+    act(() => void pressBack());
+    return shown();
+  });
+  expect(steps).toEqual(['home groups ', 'home contacts ']);
 });
 
 test('people who have just connected come to their chat', async () => {

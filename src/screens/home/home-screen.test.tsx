@@ -187,20 +187,40 @@ test('who is a contact can be opened and called back, unless they are blocked or
   expect(canCall('Anna')).toBe(false);
 });
 
-test.each<HomeTab>(['contacts', 'calls'])('“back” ends a search in the tab “%s” before it leads elsewhere', tab => {
-  logCall('a', 'Anna');
-  showHome({ tab, contacts: [person('a', { name: 'Anna' })] });
-  const search = () => screen.getByRole<HTMLInputElement>('textbox');
-  act(() => void fireEvent.change(search(), { target: { value: 'boris' } }));
-  const back = () => {
-    let isTaken = false;
-    act(() => {
-      isTaken = pressBack();
-    });
-    return isTaken;
+/** Shows the buttons behind a row. */
+async function swipeOpen(row: HTMLElement): Promise<void> {
+  const move = (kind: 'touchStart' | 'touchMove' | 'touchEnd', pageX: number) => {
+    const finger = { identifier: 0, target: row, pageX, pageY: 0 };
+    act(() => void fireEvent[kind](row, { touches: kind === 'touchEnd' ? [] : [finger], changedTouches: [finger] }));
   };
-  expect([back(), search().value, back()]).toEqual([true, '', false]);
-});
+  move('touchStart', 300);
+  for (const x of [270, 200]) move('touchMove', x);
+  move('touchEnd', 200);
+  // A click that comes at once belongs to it.
+  await new Promise(resolve => setTimeout(resolve));
+}
+
+test.each<HomeTab>(['contacts', 'calls'])(
+  '“back” ends what is seen in the tab “%s”, a search or an open row, before it leads elsewhere',
+  async tab => {
+    logCall('a', 'Anna');
+    showHome({ tab, contacts: [person('a', { name: 'Anna' })] });
+    const search = () => screen.getByRole<HTMLInputElement>('textbox');
+    const type = (value: string) => act(() => void fireEvent.change(search(), { target: { value } }));
+    const back = () => {
+      let isTaken = false;
+      act(() => {
+        isTaken = pressBack();
+      });
+      return isTaken;
+    };
+    type('anna');
+    await swipeOpen(screen.getByText('Anna'));
+    // The row is gone, and comes back as it was.
+    type('boris');
+    expect([back(), search().value, back(), back()]).toEqual([true, '', true, false]);
+  },
+);
 
 test('clearing deletes the calls that are shown, and says when it could not', async () => {
   logCall('a', 'Anna');

@@ -54,7 +54,9 @@ export function useBoard(props: CloseContactsProps, sections: BoardSections): Bo
     setChosen(undefined);
     setRevealed(undefined);
   };
-  useBackgroundDismiss(!!(arranged || revealed), finish);
+  const isArranging = arranged !== undefined && sections[arranged].length > 0;
+  const isRevealing = props.contacts.some(({ publicKey }) => publicKey === revealed);
+  useBackgroundDismiss(isArranging || isRevealing, finish);
 
   const [actions] = useState<BoardActions>(() => {
     const close = () => setRevealed(undefined);

@@ -64,7 +64,8 @@ export function CallHistory(props: CallHistoryProps) {
   const { isBusy, run } = useTask();
   const place = useListPlace('callOffset');
   const closeRow = () => setRevealed(undefined);
-  useBackgroundDismiss(revealed !== undefined, closeRow);
+  const isRevealing = shown.some(entry => callKey(entry) === revealed);
+  useBackgroundDismiss(isRevealing, closeRow);
 
   const open = useSteadyHandler((contact: Contact) => {
     closeRow();
