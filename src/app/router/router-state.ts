@@ -46,7 +46,6 @@ export type RouterState = {
   restore(): void;
   chat: ShownPlace | undefined;
   closeChat(): void;
-  returnHome(): void;
   connected: ConnectScreenProps['onReady'];
   /** All that the home screen gets but the settings; `externalError` is still to be translated. Its functions stay the same. */
   home: Omit<HomeScreenProps, 'settings'>;
@@ -219,8 +218,10 @@ export function useRouter(): RouterState {
   useEffect(
     () =>
       watchAppHome(target => {
-        if (target === 'connection' && hasSettings) connect();
-        else if (target === 'profile' && hasSettings) goHome('settings', 'account');
+        // Whoever is still registering has nowhere to go.
+        if (!hasSettings) return;
+        if (target === 'connection') connect();
+        else if (target === 'profile') goHome('settings', 'account');
         else goHome();
       }),
     [hasSettings, connect, goHome],

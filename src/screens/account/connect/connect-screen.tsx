@@ -4,6 +4,7 @@ import type { ConnectScreenProps } from '@/screens/shell/screen-properties';
 import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTypography } from '@/ui/kit/text/section-text';
+import { goUnlessAsked } from '@/ui/kit/windows/ask-to-discard';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { AccountPanel } from '../entry/account-panel';
 import { useContactEntryTheme } from '../look/entry-look';
@@ -34,7 +35,7 @@ export function AccountConnect({ settings, onBack, onReady }: ConnectScreenProps
   const goBack = () => {
     if (isBusy) return;
     if (screen === 'menu') onBack();
-    else go('menu');
+    else goUnlessAsked(() => go('menu'));
   };
   useBackRequest(screen !== 'menu', goBack);
 

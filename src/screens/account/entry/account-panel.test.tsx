@@ -10,6 +10,7 @@ import { files } from '@/platform/files.memory';
 import { pickedNext } from '@/platform/media-picker.memory';
 import { network } from '@/platform/network-state.memory';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
+import { goUnlessAsked } from '@/ui/kit/windows/ask-to-discard';
 import { AccountPanel } from './account-panel';
 
 const engine = vi.hoisted(() => ({
@@ -201,12 +202,16 @@ async function registerByCall(): Promise<void> {
   screen.getByText('Номер телефона подтвержден');
 }
 
-test('nobody gives up a confirmed number by going back before they agree', async () => {
+test('nobody gives up a confirmed number by going back, or elsewhere, before they agree', async () => {
   applyLanguage('ru');
   const view = render(<AccountPanel />);
   await act(async () => {});
   await press('Создать аккаунт');
   await registerByCall();
+  const goElsewhere = vi.fn();
+  act(() => goUnlessAsked(goElsewhere));
+  act(() => pressAlertButton('Отмена'));
+  expect(goElsewhere).not.toHaveBeenCalled();
   for (const answer of ['Отмена', 'Назад']) {
     screen.getByText('Номер телефона подтвержден');
     act(() => void pressBack());

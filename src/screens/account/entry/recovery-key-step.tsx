@@ -1,9 +1,7 @@
-import { useEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { displayRecoveryKey } from '@/account/vault/recovery-key';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { askBeforeLeaving } from '@/platform/app-leaving';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -17,8 +15,6 @@ import type { AccountEntry } from './use-account-entry';
 export function RecoveryKeyStep({ entry, compact }: { entry: AccountEntry; compact: boolean }) {
   useLanguage();
   const { recoveryKey, isKeySaved, isBusy, isExisting } = entry;
-  // With the page all that was typed and confirmed would be gone.
-  useEffect(askBeforeLeaving, []);
   return (
     <View style={styles.step}>
       <SectionText accessibilityRole="header" style={g.title}>

@@ -11,12 +11,12 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
 import { sessionChanged, signedOutProfile } from '@/net/api/access/session';
 import { showAlert } from '@/platform/alert-dialog';
-import { askBeforeLeaving } from '@/platform/app-leaving';
 import { keyboard } from '@/platform/keyboard';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useServerReturn } from '@/ui/kit/hooks/server-return';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import type { Blur } from './availability';
 import { takeFirstStep } from './first-step';
 import {
@@ -92,9 +92,9 @@ export function useAccountEntry(signedOut: boolean) {
     phoneEligible: policy?.callVerification.enabled ? isCallable : undefined,
   };
 
-  // With the page the form would be gone, while the person is on the phone or reads the letter.
-  const isProving = mode === 'create' && (call.isLocked || call.token !== '' || letter.isSent);
-  useEffect(() => (isProving ? askBeforeLeaving() : undefined), [isProving]);
+  // With the panel all that was typed and confirmed would be gone, while the person is on the phone or reads the letter.
+  const isProving = call.isLocked || call.token !== '' || letter.isSent;
+  useBegunWork(mode === 'recovery-key' || (mode === 'create' && isProving));
 
   const scopeIssues = scope ? accountFormIssues(form, scope) : {};
   const hasIssues = Object.keys(scopeIssues).length > 0;
