@@ -37,8 +37,11 @@ export const controlQueueOperations = {
   },
 };
 
-/** So many go out of the queue in one write. If the app is killed before it, the server gets them again, and knows them. */
-const GONE_AT_ONCE = 50;
+/**
+ * What was sent leaves the queue together, for that of a large group is a long text. If the app ends before that, the server gets
+ * it again, and knows it; but over a slow network, too, a short run of the app has to get on.
+ */
+const GONE_AFTER_MS = 2000;
 
 /** Sends the controls in their order. One that the server refuses doesn't hold up those behind it. */
 async function runControls(chat: GroupConversation): Promise<void> {
@@ -46,6 +49,7 @@ async function runControls(chat: GroupConversation): Promise<void> {
   if (!chat.controls.length || !(await chat.canConfirm())) return;
   const passed = new Set<string>();
   const gone = new Set<string>();
+  let written = performance.now();
   const isCancelled = ({ id }: GroupControl) =>
     hub.storage.legacyRecoveryCancelled(publicKey, `${historyKey}:control:${id}`);
   try {
@@ -61,9 +65,10 @@ async function runControls(chat: GroupConversation): Promise<void> {
       } catch (failure) {
         if (!isRefusal(failure)) throw failure;
       }
-      if (gone.size < GONE_AT_ONCE) continue;
+      if (!gone.size || performance.now() - written < GONE_AFTER_MS) continue;
       await removeControls(chat, gone);
       gone.clear();
+      written = performance.now();
     }
   } finally {
     if (gone.size) await removeControls(chat, gone);

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { hearServerTime } from '@/basics/shared-time';
 import type { GroupMessage } from '@/model/messages/message-records';
-import { groupOf, idOf, messageOf, newGroupChat, newPerson, refusal } from '../groups.fixture';
+import { groupOf, idOf, messageOf, newGroupChat, newHub, newPerson, refusal } from '../groups.fixture';
 import type { GroupPacket } from '../sending/wire-records';
 
 const [anna, boris, clara] = [newPerson('Anna'), newPerson('Boris'), newPerson('Clara')];
@@ -178,4 +178,26 @@ test('who has read own messages is asked in rounds, and only a sound answer coun
   await chat.syncReadStatus();
   const read = chat.messages.filter(({ readAt }) => readAt);
   expect(read).toMatchObject([{ id: idOf(100), status: 'delivered', readAt: 77 }]);
+});
+
+test('over a slow network the queue gets shorter, however often the app is ended', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { hub, chat, server } = await newGroupChat(anna, group);
+  const queue = [];
+  for (const number of [1, 2, 3, 4]) {
+    const read = { targetAuthor: boris.publicKey, ids: [idOf(number)], stage: 'read' };
+    queue.push((await chat.packetWire('receipt', idOf(number), 1, read)) as (typeof chat.controls)[number]);
+  }
+  await chat.commit([], queue);
+  server.answers[SEND] = ({ body }) => {
+    if ((body as GroupPacket).id === queue[3]!.id) hub.close();
+    vi.advanceTimersByTime(5000);
+    return {};
+  };
+  await expect(chat.flushControls()).rejects.toThrow();
+  server.answers[SEND] = () => Promise.reject(refusal(500));
+  const next = await newHub(hub.api);
+  await next.initialize();
+  expect(next.conversations.get(group.id)!.controls).toEqual(queue.slice(3));
 });
