@@ -64,9 +64,9 @@ export const liveBatchOperations = {
         }
         continue;
       }
-      if (!isNoted) continue;
       const message = messageOf(this, item);
-      acks.push(ackOf(item, message));
+      // What wasn't noted comes again. It is announced now: by then it is no news.
+      if (isNoted) acks.push(ackOf(item, message));
       const news = message && !message.deleted && newsOf(message);
       if (!news) continue;
       if (news === 'in the history') hub.promoteGroup(this.summary.id, this.epoch).catch(() => {});

@@ -145,6 +145,19 @@ test('a message alerts the user once, also when the history was faster than the 
   expect([received.mock.calls.length, promoted.mock.calls.length]).toEqual([1, 1]);
 });
 
+test('a note for the badge that fails costs no alert, and the rows come again', async () => {
+  const received = vi.fn();
+  const { hub, write, deliver, acks } = await start({ received });
+  const rows = [await write(boris, 'text', 1, { text: 'Hi' }), await write(clara, 'text', 2, { text: 'Hey' })];
+  const noting = vi.spyOn(hub.storage, 'processed').mockRejectedValueOnce(new Error('Full'));
+  onTestFinished(() => noting.mockRestore());
+  await expect(deliver(...rows)).rejects.toThrow('Full');
+  expect(acks()).toEqual([]);
+  await deliver(...rows);
+  expect(received.mock.calls.map(([, { text }]) => text)).toEqual(['Hi', 'Hey']);
+  expect(acks()).toHaveLength(2);
+});
+
 test.each(['first', 'last'])(
   'what others have read stays, though its author sends other words (it comes %s)',
   async place => {
