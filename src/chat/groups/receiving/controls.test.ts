@@ -184,10 +184,10 @@ test('over a slow network the queue gets shorter, however often the app is ended
   vi.useFakeTimers({ toFake: ['performance'] });
   onTestFinished(() => void vi.useRealTimers());
   const { hub, chat, server } = await newGroupChat(anna, group);
-  const queue = [];
+  const queue: (typeof chat.controls)[number][] = [];
   for (const number of [1, 2, 3, 4]) {
     const read = { targetAuthor: boris.publicKey, ids: [idOf(number)], stage: 'read' };
-    queue.push((await chat.packetWire('receipt', idOf(number), 1, read)) as (typeof chat.controls)[number]);
+    queue.push((await chat.packetWire('receipt', idOf(number), 1, read)) as (typeof queue)[number]);
   }
   await chat.commit([], queue);
   server.answers[SEND] = ({ body }) => {

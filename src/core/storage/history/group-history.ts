@@ -1,3 +1,4 @@
+import { parseJsonRecord } from '@/basics/json';
 import { giveWay } from '@/basics/pause';
 import { isHex, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { hex } from '@/core/crypto/codecs';
@@ -142,6 +143,20 @@ export async function writeGroupHistory<Value extends GroupHistoryValue>(
   // Pages come first and go last: wherever it is cut, the stored text finds all of its own.
   const isStored = await disk.write([...added, [key, text], ...removed], [key, before.text]);
   return isStored ? { value, text, pages, unlisted: [] } : undefined;
+}
+
+/** A list of an opened text, without the keys of its entries. `textOf` gives what lies beside the text, by its key. */
+export function storedList(
+  key: string,
+  { pages, ...lists }: UnknownRecord,
+  name: string,
+  textOf: (key: string) => string | undefined,
+): readonly unknown[] {
+  const paged = parseListed(pages).get(name) ?? [];
+  return [
+    ...paged.flatMap(id => newestOf(parseJsonRecord(textOf(pageKey(key, id)) ?? null)?.entries)),
+    ...newestOf(lists[name] ?? []),
+  ];
 }
 
 /** Leaves `last` in the place of a history, and nothing else of it. */

@@ -8,7 +8,7 @@ import { readLocalKey } from './local-keys';
 /** Texts that may hold work of the ordinary ways, by their keys, as they were at one look. */
 export type SecureMigrationLocalMetadata = {
   readonly histories: readonly (readonly [key: string, text: string])[];
-  /** Letters and marks. */
+  /** Letters, marks, and the pages of groups. */
   readonly records: readonly (readonly [key: string, text: string])[];
   readonly envelopeKeys: readonly string[];
   readonly activeUploads: number;

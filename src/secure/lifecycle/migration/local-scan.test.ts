@@ -2,7 +2,9 @@ import { expect, test } from 'vitest';
 import { makeIdentity } from '@/core/crypto/identity';
 import { encryptLocal } from '@/core/crypto/local-sealing';
 import { STATUS_STORY_DURATION_MS } from '@/core/formats/special-content';
+import { writeGroupHistory } from '@/core/storage/history/group-history';
 import { writeLocalHistory } from '@/core/storage/history/history-envelope';
+import { createMemoryStore } from '@/platform/key-value-store.memory';
 import { randomBytes } from '@/platform/random';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
 import { createLocalReader } from './local-reader';
@@ -108,6 +110,22 @@ test.each<[string, Stored, string[], { cancelled?: string[]; terminal?: object }
   ],
 ])('%s', async (_name, stored, pendingKeys, { cancelled, terminal } = {}) => {
   expect(await inspect(stored, cancelled, terminal)).toMatchObject({ pendingKeys, localOutgoing: pendingKeys.length });
+});
+
+test('what waits in a group is found behind all that was said since, unless it was cleared', async () => {
+  const { write, getKeys, multiGet, getAllKeys, getItem } = createMemoryStore();
+  const disk = {
+    write,
+    keys: getKeys,
+    getMany: async (keys: readonly string[]) => (await multiGet(keys)).map(([, text]) => text),
+  };
+  const none = { value: { messages: [] as object[] }, text: null, pages: new Map(), unlisted: [] };
+  const messages = Array.from({ length: 9 }, (_, place) => ({ ...own, author: owner, id: `${place}`.repeat(32) }));
+  const secureHidden = messages.slice(1, 9).map(message => ({ sender: owner, id: message.id }));
+  await writeGroupHistory(groupChat, disk, identity, none, { ...group, messages, ...{ secureHidden } });
+  const snapshot = await createLocalReader({ getAllKeys, read: getItem, uploads: () => 0 })(owner);
+  const { pendingKeys } = inspectSecureMigrationLocalMetadata(owner, identity, snapshot, now);
+  expect(pendingKeys).toEqual([`${groupChat}:send:${messages[0]!.id}`]);
 });
 
 test('sealed envelopes count while something waits that would send them', async () => {

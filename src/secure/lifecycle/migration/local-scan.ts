@@ -12,6 +12,7 @@ import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal } from '@/core/crypto/local-sealing';
 import { chatHistoryKey } from '@/core/crypto/profile/stored-keys';
 import { parseStatusStory } from '@/core/formats/special-content';
+import { storedList } from '@/core/storage/history/group-history';
 import { readLocalHistory } from '@/core/storage/history/history-envelope';
 import { parseSocialLetters } from '@/model/envelopes/social-letter';
 import { parsePersonalDeletionCommand } from '@/model/messages/deletion-marks';
@@ -105,6 +106,8 @@ class LocalScan {
   readonly #gone = new Set<string>();
   readonly #goneStories = new Set<string>();
   readonly #stops = new Map<string, PendingLocationChange | undefined>();
+  /** Of groups, by their keys. */
+  readonly #pages = new Map<string, string>();
   #length = 0;
   #messages = 0;
 
@@ -134,6 +137,10 @@ class LocalScan {
     const place = readLocalKey(key, this.owner);
     if (place?.kind === 'letters') {
       this.#readLetters(key, text);
+      return;
+    }
+    if (place?.kind === 'group-page') {
+      this.#pages.set(key, text);
       return;
     }
     const record = decryptLocal(text, this.identity);
@@ -213,18 +220,20 @@ class LocalScan {
     }
   }
 
-  #readGroup(key: string, { messages, controls, secureLifecycle, secureHidden = [] }: UnknownRecord): void {
-    demandScan(Array.isArray(controls) && controls.length <= MOST_CONTROLS && Array.isArray(secureHidden));
+  #readGroup(key: string, record: UnknownRecord): void {
+    const { controls, secureLifecycle } = record;
+    demandScan(Array.isArray(controls) && controls.length <= MOST_CONTROLS);
+    const listOf = (name: string) => storedList(key, record, name, page => this.#pages.get(page));
     const [groupId = '', epoch] = key.split(':').slice(-2);
     const isTerminal = this.#isTerminal(groupId, secureLifecycle);
     for (const control of controls) {
       demandScan(isRecord(control) && isHex(control.id, 32));
       if (!isTerminal) this.#mark(`${key}:control:${control.id}`);
     }
-    const hidden = new Set(secureHidden.map(({ sender, id }) => `${sender}:${id}`));
+    const hidden = new Set((listOf('secureHidden') as UnknownRecord[]).map(({ sender, id }) => `${sender}:${id}`));
     const isGone = ({ from, id, author }: UnknownRecord) =>
       isTerminal || (hidden.size > 0 && hidden.has(`${author ?? (from === 'me' && this.owner)}:${id}`));
-    this.#readMessages(key, messages, `group-file:${this.owner}:${groupId}:${epoch}:outbox:`, isGone);
+    this.#readMessages(key, listOf('messages'), `group-file:${this.owner}:${groupId}:${epoch}:outbox:`, isGone);
   }
 
   /** Whether the engine, too, knows the group as left or closed: nothing in it waits any more. */
