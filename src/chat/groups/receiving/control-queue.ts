@@ -55,6 +55,13 @@ async function runControls(chat: GroupConversation): Promise<void> {
   try {
     for (;;) {
       const control = chat.controls.find(({ id }) => !passed.has(id));
+      if (gone.size && (!control || performance.now() - written > GONE_AFTER_MS)) {
+        await removeControls(chat, gone);
+        gone.clear();
+        written = performance.now();
+        // Whoever has added one meanwhile waits for this run.
+        continue;
+      }
       if (!control) break;
       passed.add(control.id);
       chat.assertSending();
@@ -65,10 +72,6 @@ async function runControls(chat: GroupConversation): Promise<void> {
       } catch (failure) {
         if (!isRefusal(failure)) throw failure;
       }
-      if (!gone.size || performance.now() - written < GONE_AFTER_MS) continue;
-      await removeControls(chat, gone);
-      gone.clear();
-      written = performance.now();
     }
   } finally {
     if (gone.size) await removeControls(chat, gone);

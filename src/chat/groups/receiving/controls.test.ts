@@ -123,6 +123,26 @@ test('an own reaction shows at once, is later than the one before it, and goes w
   await expect(chat.react(from(1), '🍏' as never)).rejects.toThrow('Неверная реакция.');
 });
 
+test('a reaction that is stored while the last receipt leaves is sent, too', async () => {
+  const { chat, server } = await newGroupChat(anna, group);
+  await chat.commit([from(1)]);
+  const read = { targetAuthor: boris.publicKey, ids: [idOf(1)], stage: 'read' };
+  await chat.commit([], [(await chat.packetWire('receipt', idOf(1), 1, read)) as (typeof chat.controls)[number]]);
+  const store = chat.change.bind(chat);
+  let answer = () => {};
+  server.answers[SEND] = () => new Promise<void>(resolve => (answer = resolve));
+  const flushed = chat.flushControls();
+  await vi.waitFor(() => expect(server.sent(SEND)).toHaveLength(1));
+  server.answers[SEND] = () => ({});
+  vi.spyOn(chat, 'change').mockImplementationOnce(async (...given) => {
+    answer();
+    await new Promise(resolve => setTimeout(resolve, 20));
+    await store(...given);
+  });
+  await Promise.all([chat.react(from(1), '👍'), flushed]);
+  expect([server.sent(SEND).length, chat.controls]).toEqual([2, []]);
+});
+
 test('nobody waits for the receipts of whoever has left, also where the server knows nothing of a message any more', async () => {
   const { hub, chat, server } = await newGroupChat(anna, group);
   server.answers['/api/groups/history/status'] = () => ({ epoch: idOf(1), serverTime: 77, items: [] });
