@@ -1,0 +1,72 @@
+import { isRoomNeeded, isTextRoomNeeded } from '../ground/disk-room';
+import type { Server } from '../ground/server';
+import { finish, giveUpSilentDevice, IS_LATE_RECORDING, TAKEN, WAITING, WAITING_MS } from './inbox';
+
+const DAY_MS = 86_400_000;
+/** For a device that hasn't asked for so long, what is large waits only as long as there is room, and texts while there is any. */
+const AWAY_MS = { large: 30 * DAY_MS, text: 90 * DAY_MS };
+/** It may have to look at all that waits: it finds many at once, and when there is none it tries again only after a while. */
+const MOST_FOUND = 100;
+const SEARCH_MS = 600_000;
+
+/** When the last device that still waits for an envelope has asked: one of those that are late, or any, if nobody has it. */
+const LAST_ASKED = {
+  [TAKEN]:
+    'SELECT max(seen) FROM late_envelopes JOIN inbox_devices USING (device) WHERE late_envelopes.seq = envelopes.seq',
+  [WAITING]: 'SELECT max(seen) FROM inbox_devices WHERE owner = envelopes.recipient',
+};
+
+/**
+ * Where room is needed, lets go of the file, film or recording that has waited longest for devices that nobody uses. What another
+ * device of the person has goes first. Of a file the message stays, which says that it is gone. Texts free little, and go last.
+ */
+export function createRoomMaker(server: Server): () => boolean {
+  let found: Content[] = [];
+  let nextSearch = 0;
+  return () => {
+    // Whose device comes back until the next need loses nothing.
+    if (!isRoomNeeded(server)) found = [];
+    else if (found.length === 0 && server.now() >= nextSearch) {
+      found = findLongestWaiting(server, TAKEN);
+      if (found.length === 0) found = findLongestWaiting(server, WAITING);
+      if (found.length === 0) {
+        nextSearch = server.now() + SEARCH_MS;
+        if (isTextRoomNeeded(server)) giveUpSilentDevice(server, AWAY_MS.text);
+      }
+    }
+    const oldest = found.shift();
+    if (oldest) drop(server, oldest);
+    return oldest !== undefined;
+  };
+}
+
+type Content = {
+  readonly kind: 'files' | 'videos' | 'recording';
+  readonly recipient: string;
+  readonly sender: string;
+  readonly id: string;
+};
+
+function findLongestWaiting(server: Server, state: typeof TAKEN | typeof WAITING): Content[] {
+  const isSpare = `envelopes.state = ${state} AND (${LAST_ASKED[state]}) <= @before`;
+  const contentOf = (table: string, isThere: string) => `
+    SELECT '${table}' AS kind, ${table}.expires AS until, recipient, sender, id
+    FROM ${table} CROSS JOIN envelopes USING (recipient, sender, id)
+    WHERE ${table}.state ${isThere} AND ${table}.expires <= @begunBefore AND ${isSpare}`;
+  return server
+    .sql<Content>(
+      `${contentOf('files', "= 'open'")} UNION ALL ${contentOf('videos', "IN ('open', 'final')")} UNION ALL
+       SELECT 'recording', expires, recipient, sender, id FROM envelopes WHERE ${IS_LATE_RECORDING} AND ${isSpare}
+       ORDER BY until LIMIT ${MOST_FOUND}`,
+    )
+    .all({
+      before: server.now() - AWAY_MS.large,
+      // They expire a day after that, counted from the last start of the upload: what began today may still be on its way.
+      begunBefore: server.now() + WAITING_MS,
+    });
+}
+
+function drop(server: Server, { kind, recipient, sender, id }: Content): void {
+  if (kind === 'recording') finish(server, recipient, sender, id);
+  else server.sql(`DELETE FROM ${kind} WHERE sender = ? AND id = ?`).run(sender, id);
+}
