@@ -83,7 +83,7 @@ test('a chat that closes in the middle stores nothing half, shows nothing more a
   expect(secureChatEndpoint(identity.publicKey, chat.secureTarget)).toBeUndefined();
   for (const result of await results) expect(result).toMatchObject({ reason: { message: CLOSED } });
   expect(shown.messages).toEqual([]);
-  expect(() => chat.reserveOutgoingLane('text')).toThrow(CLOSED);
+  expect(() => chat.reserveOutgoing('text')).toThrow(CLOSED);
   await expect(chat.initialize()).rejects.toThrow(CLOSED);
 
   const again = await newChat(friend);

@@ -2,6 +2,7 @@ import { hex } from '@/core/crypto/codecs';
 import { promoteContact } from '@/model/contacts/contact-order';
 import { randomBytes } from '@/platform/random';
 import { laneOf, type MessageSendQueue, type SendLane } from '../../message-send-queue';
+import type { BegunMessage } from '../../open-chat';
 import { type OutgoingIntent, timeAfter } from '../../outgoing-intent';
 import type { Conversation } from './conversation';
 
@@ -21,17 +22,13 @@ export const outgoingPlacesOperations = {
     return queue;
   },
 
-  /** Takes the place of a new message. `preset` is for a send that has its id or its time already. */
-  reserveOutgoingLane(
-    this: Conversation,
-    lane: SendLane,
-    preset?: { readonly id?: string; readonly time?: number | undefined },
-  ): OutgoingIntent {
+  /** Holds the place of a message from the moment in which the user begins it. */
+  reserveOutgoing(this: Conversation, lane: SendLane = 'media', begun?: Partial<BegunMessage>): OutgoingIntent {
     this.assertOpen();
     const queue = this.outgoingQueue();
-    const id = preset?.id ?? hex(randomBytes(16));
-    const time = preset?.time ?? timeAfter(this.outgoingTime, this.messages.at(-1)?.time);
-    this.outgoingTime = preset?.time === undefined ? time : Math.max(this.outgoingTime, time);
+    const id = begun?.id ?? hex(randomBytes(16));
+    const time = begun?.time ?? timeAfter(this.outgoingTime, this.messages.at(-1)?.time);
+    this.outgoingTime = begun?.time === undefined ? time : Math.max(this.outgoingTime, time);
 
     const place: OutgoingPlace = { phase: 'reserved', cancelRequested: false };
     const intent: OutgoingIntent = {

@@ -4,7 +4,6 @@ import type { ChatMessage } from '@/model/messages/message-records';
 import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import type { SendLane } from '../../message-send-queue';
-import type { BegunMessage } from '../../open-chat';
 import type { OutgoingIntent } from '../../outgoing-intent';
 import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
@@ -22,13 +21,8 @@ export type OutgoingClaim = {
 };
 
 export const acceptMessageOperations = {
-  /** Holds the place of a message from the moment in which the user begins it. */
-  reserveOutgoing(this: Conversation, lane: SendLane = 'media', begun?: BegunMessage): OutgoingIntent {
-    return this.reserveOutgoingLane(lane, begun);
-  },
-
   claimOutgoing(this: Conversation, lane: SendLane, given?: OutgoingIntent): OutgoingClaim {
-    const intent = given ?? this.reserveOutgoingLane(lane);
+    const intent = given ?? this.reserveOutgoing(lane);
     this.assertOpen();
     const place = this.outgoingIntents.get(intent);
     if (place?.phase !== 'reserved') throw new Error('Диалог закрыт.');

@@ -93,7 +93,7 @@ function parsePendingMessage(chat: Conversation, row: PendingText['row']): ChatM
 }
 
 function showAgain(chat: Conversation, message: ChatMessage, binding: string): void {
-  const intent = chat.reserveOutgoingLane('text', message);
+  const intent = chat.reserveOutgoing('text', message);
   intent.deferPreparationFailure();
   chat.departures.texts.recover(
     message,

@@ -33,7 +33,7 @@ export const sendTextOperations = {
     this.assertOpen();
     // A text that can't leave yet stays in the field.
     if (SECURE_MESSAGING_REQUIRED && composer) await isSecureChatActive(this.identity.publicKey, this.secureTarget);
-    const intent = given ?? (content.profileCover ? undefined : this.reserveOutgoingLane('text'));
+    const intent = given ?? (content.profileCover ? undefined : this.reserveOutgoing('text'));
     const { id, time } = intent ?? { id: hex(randomBytes(16)), time: sharedTime() };
     const message: ChatMessage = { id, ...content, from: 'me', time, status: 'pending' };
     const send = async () => {

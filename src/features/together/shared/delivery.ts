@@ -135,7 +135,7 @@ export function keepSharedCards(hub: Messenger, groups: GroupHub): { update(): v
       const sendText: CardRecipient['sendText'] = (text, saved) => {
         const { conversation } = dialog;
         // A new phone puts it back to where it was, and not below what was said since.
-        const place = conversation.reserveOutgoingLane('text', { id: messageId(keyOf(peer)), time });
+        const place = conversation.reserveOutgoing('text', { id: messageId(keyOf(peer)), time });
         return conversation.sendText(text, saved, undefined, undefined, place);
       };
       return { peer, messages: () => dialog.messages, assertCurrent, sendText };

@@ -57,7 +57,7 @@ export const streamingVideoOperations = {
     assertStreamable(options);
     const { signal = this.historySignal(), replaces } = request;
     const replaced = replaces === undefined ? undefined : findMessage(this.messages, { id: replaces, from: 'me' });
-    const claim = this.claimOutgoing('media', this.reserveOutgoingLane('media', replaced && { time: replaced.time }));
+    const claim = this.claimOutgoing('media', this.reserveOutgoing('media', replaced && { time: replaced.time }));
     return this.outgoingVideos.attempt(claim.intent.id, async () => {
       const video = await storeVideo(this, runtime, { ...request, options, signal }, claim);
       request.saved?.(video.id);
