@@ -2,7 +2,7 @@ import { firstPlace } from '@/basics/first-place';
 import { changedMessages } from '@/model/messages/local/chat-history';
 
 /** By kind of work: whether a message needs it. */
-export type WorkTests<Kind extends string, Message> = { readonly [kind in Kind]: (message: Message) => boolean };
+type WorkTests<Kind extends string, Message> = { readonly [kind in Kind]: (message: Message) => boolean };
 
 /** The messages of a chat that need something, by kind and in the order of the chat. */
 export type WorkLists<Kind extends string, Message> = { readonly [kind in Kind]: readonly Message[] } & {

@@ -171,10 +171,8 @@ export function useRouter(): RouterState {
     const text = 'Приглашение откроется, когда вы здесь закончите.';
     return arrive({ kind: 'invitation', text, go: () => connect({ initialAccess: access }) });
   }, [launch, hasSettings, connect]);
-  const [isAway, isOver] = [tab !== 'contacts', place !== undefined];
-  // Layout effects come before all that the screens take with `useBackRequest`: what one opens with ends before it closes.
-  useLayoutEffect(() => (isAway ? takeBackRequest(returnHome) : undefined), [isAway, returnHome]);
-  useLayoutEffect(() => (isOver ? takeBackRequest(closeChat) : undefined), [isOver, closeChat]);
+  useBackBehindScreens(tab !== 'contacts', returnHome);
+  useBackBehindScreens(place !== undefined, closeChat);
 
   const chat = shownPlace(place, contacts);
   const isContactGone = place !== undefined && chat === undefined;
@@ -248,6 +246,14 @@ function shownPlace(place: Place | undefined, contacts: readonly Contact[]): Sho
   if (place?.kind !== 'personal') return place;
   const contact = contacts.find(({ publicKey }) => publicKey === place.id);
   return contact && { kind: 'personal', contact, visit: place.visit };
+}
+
+/**
+ * As `useBackRequest`, for what lies behind all that the screens take with that: layout effects come first, so what a screen opens
+ * with ends before it closes.
+ */
+function useBackBehindScreens(isActive: boolean, goBack: () => void): void {
+  useLayoutEffect(() => (isActive ? takeBackRequest(goBack) : undefined), [isActive, goBack]);
 }
 
 function useStoredSettings(): Pick<RouterState, 'settings' | 'restore'> {

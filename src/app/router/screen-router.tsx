@@ -56,7 +56,7 @@ export function Content({ screens = builtScreens }: { screens?: Screens }) {
   if (settings === 'missing') {
     return (
       <Page screen="account-entry">
-        <HomeLogo onPress={() => {}} />
+        <HomeLogo />
         <AccountPanel />
       </Page>
     );

@@ -47,7 +47,7 @@ export function AccountSession({ children }: { children: ReactNode }) {
   if (!nativeProfile.isSignedOut()) return <Fragment key={session.generation}>{children}</Fragment>;
   return (
     <Page screen="signed-out">
-      <HomeLogo onPress={() => {}} />
+      <HomeLogo />
       {nativeProfile.signedOutProfile()?.deleted ? (
         <>
           <SectionText accessibilityRole="header" style={g.title}>

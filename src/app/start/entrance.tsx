@@ -107,7 +107,7 @@ function FirstMenu({ begin }: { begin: (step: FirstStep) => void }) {
   }, []);
   return (
     <Page screen="account-entry">
-      <HomeLogo onPress={() => {}} />
+      <HomeLogo />
       <AccountStartMenu
         onCreate={() => begin('create')}
         onLogin={() => begin('login')}

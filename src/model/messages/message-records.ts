@@ -169,6 +169,12 @@ export function groupMessageKey(message: MessageRef): string {
   return `${message.author}:${message.id}`;
 }
 
+/** Which message such a key names. */
+export function groupMessageRef(key: string): MessageRef {
+  const [author = '', id = ''] = key.split(':');
+  return { author, id };
+}
+
 /** The key of a message inside its own history, whichever kind that is. */
 export function keyInChat(message: HistoryRef | MessageRef): string {
   return 'author' in message ? groupMessageKey(message) : historyKey(message);

@@ -29,7 +29,7 @@ const work = {
     from === 'peer' && !deleted && !!readAt && !serverReadSent && remote !== undefined && !mediaDownload,
   /** Messages whose file is still to be fetched. */
   downloads: ({ deleted, mediaDownload }: GroupMessage) => !deleted && !!mediaDownload,
-  /** What may move an activity on. They ride on the texts of messages, and a challenge on the caption of a file, too. */
+  /** What may move an activity on. Activities ride on the texts of messages, and a challenge on the caption of a file, too. */
   steps: ({ text, attachment, deleted, replyTo }: GroupMessage) =>
     deleted ? replyTo !== undefined : text.includes('[RIVU:') || attachment?.caption?.includes('[RIVU:') === true,
 };

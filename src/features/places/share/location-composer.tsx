@@ -10,6 +10,7 @@ import { hasAppSettings, openAppSettings } from '@/platform/open-link';
 import type { ToolChat } from '@/screens/chat/tools/chat-tool';
 import { Button } from '@/ui/kit/controls/button';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
+import { groupProps } from '@/ui/kit/controls/group-props';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
@@ -122,7 +123,7 @@ export function LocationComposer({ chat, locations, replies, showNewest, onClose
           <SectionText accessibilityRole="header" style={looks.title}>
             {t('Делиться геоданными')}
           </SectionText>
-          <View accessibilityRole="radiogroup" style={styles.row}>
+          <View {...groupProps('radiogroup')} style={styles.row}>
             {DURATIONS.map(([title, value]) => (
               <Pressable
                 key={value}

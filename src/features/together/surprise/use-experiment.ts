@@ -17,7 +17,7 @@ import {
   type ExperimentThread,
 } from '@/model/activities/experiment/threads';
 import { refKey, sameRef } from '@/model/activities/packet-text';
-import type { MessageRef } from '@/model/messages/message-records';
+import { groupMessageRef, type MessageRef } from '@/model/messages/message-records';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
 import type { RunTask } from '@/ui/kit/hooks/use-task';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
@@ -115,8 +115,7 @@ export function useExperiment(options: ExperimentOptions) {
   const isFull = (thread?.actionCounts.get(own) ?? 0) >= EXPERIMENT_MAX_ACTIONS;
 
   const isMissing = selected !== '' && !thread;
-  const [author = '', id = ''] = selected.split(':');
-  const isDeleted = isMissing && !!chat.messageOf({ author, id })?.deleted;
+  const isDeleted = isMissing && !!chat.messageOf(groupMessageRef(selected))?.deleted;
   const isOver = isMissing || isStopped || !!thread?.resolved;
   const leaveInput = useUnsentWords(input, () => {
     setInput('');

@@ -4,6 +4,7 @@ import { useLanguage } from '@/core/i18n/use-language';
 import { keyboard } from '@/platform/keyboard';
 import { Button } from '@/ui/kit/controls/button';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
+import { groupProps } from '@/ui/kit/controls/group-props';
 import { g } from '@/ui/kit/pages/page-styles';
 import { registrationAppearance } from '@/ui/kit/pages/registration-appearance';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -71,7 +72,7 @@ export function LegalAgreements(props: LegalAgreementsProps) {
           <SectionText style={small}>
             {t('Выберите свой регион. Язык приложения не определяет применимое право.')}
           </SectionText>
-          <View accessibilityRole="radiogroup">
+          <View {...groupProps('radiogroup')}>
             {regions.map(([id, label]) => {
               const isChosen = id === region;
               const option = `${isChosen ? '●' : '○'} ${t(label)}`;

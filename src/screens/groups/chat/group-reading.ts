@@ -3,7 +3,7 @@ import type { GroupConversation } from '@/chat/groups/conversation/group-convers
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
-import type { MessageRef } from '@/model/messages/message-records';
+import { groupMessageRef, type MessageRef } from '@/model/messages/message-records';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { loadOlder } from './find-message';
 import { beginUnreadPass, endOfUnreadPass, type UnreadPass } from './unread-pass';
@@ -39,12 +39,12 @@ export function useGroupReading({ group, isVisible, canRead, seen, onFailure }: 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a message that is seen may be read later than its first part
   useEffect(() => {
     if (!chat || !canRead || !seen.size) return;
-    const unread = [...seen].filter(key => isUnread(chat, refOf(key)));
+    const unread = [...seen].filter(key => isUnread(chat, groupMessageRef(key)));
     // The next change of the chat tries again.
     if (unread.length)
       chat
         .markRead(
-          unread.map(key => refOf(key).id),
+          unread.map(key => groupMessageRef(key).id),
           new Set(unread),
         )
         .catch(() => {});
@@ -83,11 +83,6 @@ export function useGroupReading({ group, isVisible, canRead, seen, onFailure }: 
       loadOlder(chat).catch(() => {});
     }),
   };
-}
-
-function refOf(key: string): MessageRef {
-  const [author = '', id = ''] = key.split(':');
-  return { author, id };
 }
 
 function isUnread({ messages }: GroupConversation, ref: MessageRef): boolean {

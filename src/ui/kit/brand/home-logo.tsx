@@ -7,7 +7,7 @@ import { BrandText } from './wordmark';
 
 type HomeLogoProps = {
   /** Called before the way home. */
-  onPress: () => void;
+  onPress?: () => void;
   style?: StyleProp<ViewStyle>;
   compact?: boolean;
   size?: number;
@@ -32,7 +32,7 @@ export function HomeLogo({
       accessibilityRole="button"
       accessibilityLabel={t('RUVI — на главный экран')}
       onPress={() => {
-        onPress();
+        onPress?.();
         goToAppHome();
       }}
       style={[styles.logo, style]}

@@ -1,6 +1,6 @@
 import type { ViewProps } from 'react-native';
 import type { GroupRole } from './group-props';
 
-export function groupProps(role: GroupRole, label: string | undefined): ViewProps {
+export function groupProps(role: GroupRole, label?: string): ViewProps {
   return { role, 'aria-label': label };
 }
