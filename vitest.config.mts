@@ -17,8 +17,8 @@ const deviceInMemory = [
   '.json',
 ];
 
-// Where nobody looks, a machine that stood still for a while mustn't hold up a whole day's work.
-const retry = process.env.CI ? 2 : 0;
+// Where nobody looks, a machine that stood still for a while mustn't hold up a whole day's work. What hung would hang again.
+const retry = process.env.CI ? { count: 2, condition: /^(?!Test timed out)/ } : 0;
 
 const packsTexts = ['./scripts/texts/before-tests.ts'];
 
@@ -32,9 +32,9 @@ export default defineConfig({
     pool: 'threads',
     setupFiles: ['./scripts/wait-patiently.ts'],
     expect: { poll: { timeout: PATIENCE_MS } },
-    // Beside other work a long one may take minutes. What never comes ends each of its steps much earlier.
-    testTimeout: 900_000,
-    hookTimeout: 900_000,
+    // Beside other work a long one may take minutes. `scripts/long-silence.ts` ends what doesn't hear of this.
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
     projects: [
       {
         extends: true,

@@ -84,6 +84,7 @@ async function vitest(projects: string[], files: string[] = []) {
         'run',
         '--reporter=dot',
         '--reporter=json',
+        '--reporter=./scripts/long-silence.ts',
         `--outputFile.json=${file}`,
         // What hasn't changed since the last run isn't compiled again. Runs at the same time want a cache each.
         '--experimental.fsModuleCache',
