@@ -53,6 +53,12 @@ browserTest(
     await openChat(anna, 'Boris');
     const rows = message(anna, 'No. ');
     await rows.first().waitFor();
+    // The browser's own search finds what is in sight already.
+    const place = () => message(anna, 'No. 1500:').boundingBox();
+    const before = await place();
+    expect(await anna.evaluate('find("No. 1500:")')).toBe(true);
+    expect(await place()).toEqual(before);
+
     const goUp = async () => {
       await rows.first().evaluate(row => {
         for (let around = row.parentElement; around; around = around.parentElement) around.scrollTop = 0;

@@ -24,6 +24,14 @@ export function AboveBottom({ glass, bottom, isHeld, children }: AboveBottomProp
 }
 
 const styles = StyleSheet.create({
-  shown: { position: 'absolute', top: 0, left: 0, right: 0, overflow: 'hidden' },
+  shown: {
+    position: 'absolute',
+    top: 0,
+    left: 0,
+    right: 0,
+    overflow: 'hidden',
+    // What is only hidden, a browser still scrolls when it looks for a word on the page, and nothing scrolls it back.
+    ...({ overflowX: 'clip', overflowY: 'clip' } as object),
+  },
   whole: { position: 'absolute', top: 0, left: 0, right: 0 },
 });
