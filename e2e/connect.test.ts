@@ -31,7 +31,10 @@ async function hasContact(page: Page, name: string): Promise<void> {
 browserTest(
   'whoever types a code sees whose it is, and both are in touch',
   async ({ open }) => {
-    const [anna, boris] = await Promise.all([open('Anna', { account: true }), open('Boris', { account: true })]);
+    const [anna, boris] = await Promise.all([
+      open('Anna', { account: true }),
+      open('Boris', { account: true, width: 1280 }),
+    ]);
     const code = await makeCode(anna);
     await say(anna).press('Отменить код');
     await say(boris).press('Добавить собеседника');
@@ -53,6 +56,8 @@ browserTest(
     await boris.getByRole('heading', { name: 'Anna' }).waitFor();
     await say(boris).press('Добавить');
     await say(boris).sees('Пользователь {0} успешно добавлен.', ['Anna']);
+    // Below the page, not all across the window.
+    expect((await boris.getByText(/успешно добавлен/).boundingBox())!.width).toBeLessThan(600);
     await say(anna).sees('Пользователь {0} успешно добавлен.', ['Boris']);
 
     await say(boris).press('У меня есть код приглашения');

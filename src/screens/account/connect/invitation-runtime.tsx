@@ -42,13 +42,15 @@ function Announcement({ isHeld }: { isHeld: boolean }) {
   }, [news, isHeld]);
   if (!news || isHeld) return null;
   return (
-    <View style={[g.card, styles.card, styles.news]}>
-      <SectionText accessibilityLiveRegion="polite" style={[news.name ? g.good : g.error, styles.text]}>
-        {t(news.text, [news.name ?? ''])}
-      </SectionText>
-      <Button compact secondary onPress={() => setNews(undefined)}>
-        {t('Закрыть')}
-      </Button>
+    <View style={[styles.place, styles.news]}>
+      <View style={[g.card, styles.card, styles.line]}>
+        <SectionText accessibilityLiveRegion="polite" style={[news.name ? g.good : g.error, styles.text]}>
+          {t(news.text, [news.name ?? ''])}
+        </SectionText>
+        <Button compact secondary onPress={() => setNews(undefined)}>
+          {t('Закрыть')}
+        </Button>
+      </View>
     </View>
   );
 }
@@ -60,38 +62,35 @@ function PendingInvitation({ token }: { token: string }) {
   const [error, say] = useNotice();
   const { isBusy, run } = useTask();
   return (
-    <View style={[g.card, styles.card]}>
-      <SectionText accessibilityRole="header" style={g.heading}>
-        {t('Вас пригласили в «RUVI»')}
-      </SectionText>
-      <SectionText style={g.small}>{t('Сообщите отправителю, что вы готовы получить код.')}</SectionText>
-      <NoticeLine notice={error} />
-      <Button compact disabled={isBusy} onPress={() => void run(() => acceptInvitation(token), say)}>
-        {t('Принять приглашение и запросить код')}
-      </Button>
-      <Button
-        compact
-        secondary
-        disabled={isBusy}
-        onPress={() => void run(async () => void (await clearInvitationLink(token)), say)}
-      >
-        {t('Не сейчас')}
-      </Button>
+    <View style={styles.place}>
+      <View style={[g.card, styles.card]}>
+        <SectionText accessibilityRole="header" style={g.heading}>
+          {t('Вас пригласили в «RUVI»')}
+        </SectionText>
+        <SectionText style={g.small}>{t('Сообщите отправителю, что вы готовы получить код.')}</SectionText>
+        <NoticeLine notice={error} />
+        <Button compact disabled={isBusy} onPress={() => void run(() => acceptInvitation(token), say)}>
+          {t('Принять приглашение и запросить код')}
+        </Button>
+        <Button
+          compact
+          secondary
+          disabled={isBusy}
+          onPress={() => void run(async () => void (await clearInvitationLink(token)), say)}
+        >
+          {t('Не сейчас')}
+        </Button>
+      </View>
     </View>
   );
 }
 
 const styles = StyleSheet.create({
-  card: { margin: uiSize(8), padding: uiSize(12) },
+  // As wide as a page, in a large window, too.
+  place: { padding: uiSize(8), alignItems: 'center', pointerEvents: 'box-none' },
+  card: { width: '100%', maxWidth: uiSize(540), padding: uiSize(12) },
   // It leaves again by itself: until then no page moves for it, and every way back stays free.
-  news: {
-    position: 'absolute',
-    bottom: uiSize(84),
-    left: 0,
-    right: 0,
-    zIndex: 1000,
-    flexDirection: 'row',
-    alignItems: 'center',
-  },
+  news: { position: 'absolute', bottom: uiSize(84), left: 0, right: 0, zIndex: 1000 },
+  line: { flexDirection: 'row', alignItems: 'center' },
   text: { flex: 1 },
 });
