@@ -1,4 +1,6 @@
 import { expect } from 'vitest';
+import { keyOf } from '@/basics/numbered-ids.fixture';
+import { encodeChooseTogether } from '@/model/activities/choose-together';
 import type { AndroidPhone } from './android-phone';
 import { openChat, openContacts, openNewGroup, write } from './phone-steps';
 import { phoneTest } from './phone-test';
@@ -10,6 +12,15 @@ const phones = [
   { width: 411, type: 1.3, language: 'it-IT' },
   { width: 430, type: 1.6, language: 'en-GB' },
 ];
+
+/** What an earlier version sent. */
+const CHOICE = encodeChooseTogether({
+  v: 1,
+  kind: 'choice',
+  question: 'Чай?',
+  options: ['Да', 'Нет'],
+  participants: [keyOf(1), keyOf(2)],
+});
 
 /** It says when it was written. */
 const MESSAGE = { role: 'button', name: /\d:\d\d/ };
@@ -41,6 +52,7 @@ phoneTest('no message lies over the next one, whatever the phone, its type and i
   await openChat(anna, 'Boris');
   await openChat(boris, 'Anna');
   await plan(boris, 'Пикник');
+  await write(boris, CHOICE);
   await react();
   await choose(anna, /^Ок/, 'Ответить');
   await write(anna, 'И я');

@@ -56,7 +56,7 @@ const styles = StyleSheet.create({
   card: { maxWidth: '100%', minHeight: 44, gap: uiSize(6) },
   head: { flexDirection: 'row', alignItems: 'center', gap: uiSize(8) },
   emoji: { fontSize: uiSize(31) },
-  name: { flex: 1, fontSize: uiSize(17), fontWeight: '700' },
+  name: { flexShrink: 1, fontSize: uiSize(17), fontWeight: '700' },
   line: { fontSize: uiSize(15) },
   options: { fontSize: uiSize(13) },
   rhythm: { minWidth: uiSize(175) },
