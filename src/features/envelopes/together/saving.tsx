@@ -1,7 +1,8 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { OpenMedium } from '@/chat/envelopes/letter-media';
-import { t } from '@/core/i18n/language';
+import { language, t } from '@/core/i18n/language';
+import { secondMeanings } from '@/core/i18n/second-meanings.words';
 import { useLanguage } from '@/core/i18n/use-language';
 import { saveCopy, shareCopy } from '@/screens/media/resource/external-copy';
 import { useTask } from '@/ui/kit/hooks/use-task';
@@ -12,7 +13,7 @@ import { PaperNote } from './paper-note';
 /** Sounds go where the user's own files lie, everything else to another app. */
 function takeOut({ uri, name, mime, kind }: OpenMedium): Promise<void> {
   if (kind === 'audio') return saveCopy(uri, name, mime);
-  return shareCopy(uri, name, { mimeType: mime, dialogTitle: t('Отправить') });
+  return shareCopy(uri, name, { mimeType: mime, dialogTitle: secondMeanings.share[language()] });
 }
 
 /** Takes a medium out of its letter, one time after the other. */

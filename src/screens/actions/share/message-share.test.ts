@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { applyLanguage, language } from '@/core/i18n/language';
 import { clearTemporaryCache, temporaryCacheSnapshot } from '@/core/storage/cache/temporary-cache';
 import { emptyDeviceBeforeEach, fileOf, id } from '@/core/storage/media/media-device.fixture';
 import type { ChatMessage } from '@/model/messages/message-records';
@@ -67,9 +68,12 @@ test('several files are shared together, and none when one message has no file',
   const shareFiles = vi.fn(async () => {});
   Object.assign(savingModule(), { shareFiles });
   const share = await prepareMessagesShare(source, files);
+  const before = language();
+  applyLanguage('en');
   await share.share();
+  applyLanguage(before);
   share.dispose();
   const uris = [expect.stringMatching(/\/1$/), expect.stringMatching(/\/2$/)];
-  expect(shareFiles).toHaveBeenCalledWith(uris, [attachment.mime, attachment.mime], expect.any(String));
+  expect(shareFiles).toHaveBeenCalledWith(uris, [attachment.mime, attachment.mime], 'Share');
   expect(await kept()).toHaveLength(2);
 });

@@ -1,4 +1,5 @@
-import { t } from '@/core/i18n/language';
+import { language, t } from '@/core/i18n/language';
+import { secondMeanings } from '@/core/i18n/second-meanings.words';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource } from '@/core/storage/cache/media-resources';
 import { voiceFileName } from '@/core/storage/media/prepared-media-identity';
@@ -47,7 +48,7 @@ export async function prepareMessageShare(
       handOff: copy.handOver,
       share() {
         copy.handOver();
-        return shareSheet.shareFile(copy.uri, { mimeType: mime, dialogTitle: t('Отправить') });
+        return shareSheet.shareFile(copy.uri, { mimeType: mime, dialogTitle: secondMeanings.share[language()] });
       },
       async save() {
         copy.handOver();
@@ -93,7 +94,7 @@ export async function prepareMessagesShare(
     async share() {
       for (const share of shares) share.handOff?.();
       const [uris, mimes] = [files.map(({ uri }) => uri), files.map(({ mime }) => mime)];
-      await savingModule().shareFiles(uris, mimes, t('Отправить'));
+      await savingModule().shareFiles(uris, mimes, secondMeanings.share[language()]);
     },
     dispose,
   };

@@ -1,7 +1,8 @@
 import { useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { Animated, ScrollView, StatusBar, StyleSheet, View } from 'react-native';
 import { type Attachment, attachmentCaption, fileSize } from '@/core/formats/attachment';
-import { t } from '@/core/i18n/language';
+import { language, t } from '@/core/i18n/language';
+import { secondMeanings } from '@/core/i18n/second-meanings.words';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useScreenInsets } from '@/platform/window-frame';
 import { useCallBusy } from '@/screens/shell/messenger-context';
@@ -90,7 +91,7 @@ export function NativeMediaViewer(props: NativeMediaViewerProps) {
     setSharing(true);
     setNotice('');
     try {
-      await shareCopy(uri, meta.name, { mimeType: meta.mime, dialogTitle: t('Отправить') });
+      await shareCopy(uri, meta.name, { mimeType: meta.mime, dialogTitle: secondMeanings.share[language()] });
     } catch {
       setNotice('Не удалось сохранить файл. Повторите попытку.');
     }
