@@ -27,7 +27,7 @@ browserTest(
     await openNewGroup('Weekend', anna, { Boris: boris, Clara: clara });
     await openSettings(anna);
     await openSettings(boris);
-    await boris.getByText('Участник · Вы').waitFor();
+    await boris.getByRole('button', { name: 'Меню участника Boris', description: /^Участник · Вы/ }).waitFor();
     expect(await title(boris).count()).toBe(0);
     await toolOf(anna, 'Назначить администратором', 'Boris').click();
     await confirm(anna);

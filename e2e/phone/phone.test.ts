@@ -76,6 +76,11 @@ phoneTest('a screen reader stops once at each thing, and says what it is', async
   const heard = recording.map(words => expect.stringMatching(words));
   await expect.poll(async () => (await anna.do('listen')).slice(1, 4)).toEqual(heard);
 
+  await anna.press('Действия в разговоре');
+  const menu = ['Прикрепить', 'Закрыть', 'Галерея'];
+  await expect.poll(async () => (await anna.do('listen')).slice(0, 3)).toEqual(menu);
+  await anna.press('Закрыть');
+
   await anna.press('К списку собеседников');
   await anna.press('Настройки', 'tab');
   await anna.press('Звук, звонки');

@@ -63,7 +63,9 @@ export const UserCard = memo(function UserCard(props: UserCardProps) {
         {`${t('Версия приложения')}: ${appVersionLines(user.appVersions).join(' · ')}`}
       </SectionText>
       <View style={g.row}>
-        <SectionText style={[g.body, g.flex]}>{t('Выделенный клиент')}</SectionText>
+        <SectionText aria-hidden style={[g.body, g.flex]}>
+          {t('Выделенный клиент')}
+        </SectionText>
         <ThemedSwitch
           label={`${t('Выделенный клиент')}: ${name}`}
           isOn={isDedicated}

@@ -76,7 +76,7 @@ function AttachmentMenu({ attachments, hasContacts, more }: AttachmentMenuProps)
         onRequestClose={leaveMenu}
         onShow={() => focusInto(card.current)}
       >
-        <MenuBackdrop onDismiss={leaveMenu} label={t('Закрыть')} />
+        <MenuBackdrop onDismiss={leaveMenu} />
         <View ref={card} aria-modal style={[looks.card, { left, bottom, width, maxHeight: highest }]}>
           <AttachmentMenuSurface />
           <View style={styles.header}>

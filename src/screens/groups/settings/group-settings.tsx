@@ -157,7 +157,9 @@ function Settings(props: SettingsProps) {
       />
       <View style={[settingsLooks.card, styles.line]}>
         <Icon name={muted ? 'speakerOff' : 'speaker'} size={22} color={colors.blue} />
-        <SectionText style={[settingsLooks.heading, styles.wide]}>{t('Звук сообщений')}</SectionText>
+        <SectionText aria-hidden style={[settingsLooks.heading, styles.wide]}>
+          {t('Звук сообщений')}
+        </SectionText>
         <ThemedSwitch
           label={t('Звук сообщений')}
           isOn={!muted}

@@ -50,6 +50,7 @@ export const GroupMemberRow = memo(function GroupMemberRow(props: GroupMemberRow
     if (!isOff) props.open(publicKey);
   };
   const role = t(isAdmin ? 'Администратор' : 'Участник') + (isOwn ? ` · ${t('Вы')}` : '');
+  const online = isOnline ? ` · ${t('В сети')}` : '';
   const isSeenBelow = !isOnline && lastSeen !== '-';
   return (
     <View>
@@ -72,6 +73,7 @@ export const GroupMemberRow = memo(function GroupMemberRow(props: GroupMemberRow
         <Pressable
           accessibilityRole="button"
           accessibilityLabel={t('Меню участника {0}', [name])}
+          {...hintProps(isSeenBelow ? undefined : role + online)}
           disabled={isOff}
           onPress={open}
           style={({ pressed }) => [styles.words, pressed && settingsStyles.faded]}
@@ -82,7 +84,7 @@ export const GroupMemberRow = memo(function GroupMemberRow(props: GroupMemberRow
           {!isSeenBelow && (
             <SectionText style={settingsLooks.detail}>
               {role}
-              {isOnline && <SectionText style={{ color: colors.blue }}>{` · ${t('В сети')}`}</SectionText>}
+              {isOnline && <SectionText style={{ color: colors.blue }}>{online}</SectionText>}
             </SectionText>
           )}
         </Pressable>

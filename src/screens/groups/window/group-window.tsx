@@ -62,7 +62,7 @@ export function GroupWindow(props: GroupWindowProps) {
         collapsable={false}
         style={[cardLooks.room, viewport.style]}
       >
-        <MenuBackdrop onDismiss={close} disabled={busy} color="#102b4480" label={t('Закрыть меню')} />
+        <MenuBackdrop onDismiss={close} disabled={busy} color="#102b4480" />
         <View
           aria-modal
           {...groupProps('dialog', title)}
