@@ -124,7 +124,9 @@ browserTest('a video plays on the other side while it is still being sent', asyn
         await video.mediaV2DiscardReadBatch(batch.ref);
         index++;
         if (index === 2) {
-          player.src = (await openVideo((await video.mediaV2PlayableReceiver(handle, index))!)).url;
+          const address = await video.mediaV2PlayableReceiver(handle, index);
+          Object.assign(globalThis, { address });
+          player.src = (await openVideo(address!)).url;
           void player.play();
         }
       }
@@ -136,21 +138,26 @@ browserTest('a video plays on the other side while it is still being sent', asyn
   await watching;
   const received = await boris.evaluate(
     async ([result]) => {
-      const { player, ended, handle } = globalThis as unknown as {
+      const { player, ended, handle, address } = globalThis as unknown as {
         player: HTMLVideoElement;
         ended: Promise<void>;
         handle: string;
+        address: string;
       };
       const finished = await streaming.video.mediaV2FinalizeReceiver(handle, result);
       await streaming.video.mediaV2Release(handle, false);
+      // Another player was told the address before, and begins only now.
+      const late = await fetch((await streaming.openVideo(address)).url);
+      const lateBytes = (await late.blob()).size;
       await ended;
       const played = [player.played.length, player.played.start(0), player.played.end(0)];
-      return { finished, played, error: player.error?.message };
+      return { finished, lateBytes, played, error: player.error?.message };
     },
     [result] as const,
   );
   expect(received).toEqual({
     finished: { localUri: expect.any(String), actualBytes: result.actualBytes, digest: result.digest },
+    lateBytes: result.actualBytes,
     played: [1, 0, expect.closeTo(9, 0)],
     error: undefined,
   });

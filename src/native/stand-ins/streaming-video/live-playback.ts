@@ -1,5 +1,6 @@
 import { bytesToHex } from '@noble/ciphers/utils.js';
-import { growingContent, incomingVideo } from './receivers';
+import { files } from '@/platform/files';
+import { finishedVideo, growingContent, incomingVideo } from './receivers';
 import { randomReference } from './transfer-keys';
 
 /** An iPhone has it by another name, and says itself when it wants more. */
@@ -44,7 +45,11 @@ function liveVideo(name: string): LiveVideo | undefined {
  * address of its own, and the video goes on arriving at it until `release`.
  */
 export async function openLiveVideo(uri: string): Promise<{ url: string; release: () => void }> {
-  const video = liveVideo(uri.slice(SCHEME.length));
+  const name = uri.slice(SCHEME.length);
+  const video = liveVideo(name);
+  // It may have come whole since its address was told.
+  const finished = video ? undefined : finishedVideo(name);
+  if (finished) return files.open(finished);
   if (!video || !Source) throw new Error('File not found');
   const media: AnySource = new Source();
   const url = URL.createObjectURL(media);

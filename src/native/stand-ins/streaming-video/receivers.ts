@@ -27,6 +27,11 @@ const opening = createSingleFlight<SegmentStore>();
 
 export const incomingVideo = (transferId: string) => incoming.get(transferId);
 
+/** The files of those that have come whole. */
+const finishedFiles = new Map<string, string>();
+
+export const finishedVideo = (transferId: string) => finishedFiles.get(transferId);
+
 export async function installReceiver(transferId: string, keyHex: string, manifest: UnknownRecord): Promise<string> {
   const { durationMs, maxSegments, reservedBytes } = manifest;
   const isKnown =
@@ -94,6 +99,7 @@ export async function finishReceiving(handle: string, { actualBytes, actualSegme
   const localUri = finishedCopy('receive', transferId, digest);
   await video.store.join(localUri);
   video.finished = localUri;
+  finishedFiles.set(transferId, localUri);
   video.news.notify();
   return { localUri, actualBytes, digest };
 }
