@@ -77,6 +77,8 @@ phoneTest('own photos and recordings in a group stay after they were forwarded, 
     await hears();
     await anna.press('К общим чатам');
   };
+  // The chat comes back with a lower bar, which no longer tells of the forwarding: a slow phone must still show the messages.
+  await anna.do('slowDown', 10);
   await anna.press('К общим чатам');
   await comeBack();
 

@@ -123,6 +123,10 @@ export function ownerActions({
 
     willPick: (file: string) => void around.gallery.push(file),
     hasPicked: () => around.gallery.length === 0,
+    /** From now on it draws only so many pictures a second, as an old phone does. */
+    slowDown(pictures: number) {
+      instance.frameMs = 1000 / pictures;
+    },
     runOutOfMemory() {
       around.isCrowded = true;
     },

@@ -27,6 +27,8 @@ export class ReactInstance {
   private readonly work = new Set<number>();
   private readonly overdue: (() => void)[] = [];
   private lastWork = 0;
+  /** From one picture on the screen to the next. */
+  frameMs = 16;
 
   /** `fail` hears of every error that nobody in JavaScript has caught. */
   constructor(
@@ -174,7 +176,7 @@ export class ReactInstance {
       },
       clearInterval: clear,
       // The phone calls it at once, too; a frame's length keeps endless animations from filling the thread.
-      requestAnimationFrame: (run: Callback) => later(() => run(performance.now()), 16, []),
+      requestAnimationFrame: (run: Callback) => later(() => run(performance.now()), this.frameMs, []),
       cancelAnimationFrame: clear,
     };
   }

@@ -1,0 +1,2 @@
+/** In a browser the package always reaches its own. */
+export const steadyScroll = {};
