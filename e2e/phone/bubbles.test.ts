@@ -34,9 +34,10 @@ async function plan(phone: AndroidPhone, title: string): Promise<void> {
   await phone.press('Назад');
 }
 
-async function choose(phone: AndroidPhone, message: RegExp, action: string): Promise<void> {
+/** In the menu of the message “Ок”. A finger on its text can't meet the author's name. */
+async function choose(phone: AndroidPhone, action: string): Promise<void> {
   await phone.until(`${action} in a menu`, async () => {
-    await phone.do('press', { role: 'button', name: message }, 700);
+    await phone.do('press', { text: /^Ок/ }, 700);
     return phone.do('press', { role: 'button', name: action });
   });
 }
@@ -45,8 +46,8 @@ phoneTest('no message lies over the next one, whatever the phone, its type and i
   const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
   const react = async () => {
     await write(boris, 'Ок');
-    await choose(anna, /^(Boris )?Ок/, 'Реакция 👍');
-    await choose(boris, /^Ок/, 'Реакция ❤️');
+    await choose(anna, 'Реакция 👍');
+    await choose(boris, 'Реакция ❤️');
     await anna.sees('❤️');
   };
   await openChat(anna, 'Boris');
@@ -54,7 +55,7 @@ phoneTest('no message lies over the next one, whatever the phone, its type and i
   await plan(boris, 'Пикник');
   await write(boris, CHOICE);
   await react();
-  await choose(anna, /^Ок/, 'Ответить');
+  await choose(anna, 'Ответить');
   await write(anna, 'И я');
   await plan(anna, 'Ужин');
   for (const phone of [anna, boris]) await phone.press('К списку собеседников');
