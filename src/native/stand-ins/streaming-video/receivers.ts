@@ -27,7 +27,7 @@ const opening = createSingleFlight<SegmentStore>();
 
 export const incomingVideo = (transferId: string) => incoming.get(transferId);
 
-/** The files of those that have come whole. */
+/** The files of those that came whole and were forgotten since. */
 const finishedFiles = new Map<string, string>();
 
 export const finishedVideo = (transferId: string) => finishedFiles.get(transferId);
@@ -99,7 +99,6 @@ export async function finishReceiving(handle: string, { actualBytes, actualSegme
   const localUri = finishedCopy('receive', transferId, digest);
   await video.store.join(localUri);
   video.finished = localUri;
-  finishedFiles.set(transferId, localUri);
   video.news.notify();
   return { localUri, actualBytes, digest };
 }
@@ -107,6 +106,7 @@ export async function finishReceiving(handle: string, { actualBytes, actualSegme
 /** Deletes the segments. Whoever is playing them goes on in the finished file. */
 export async function forgetReceived(transferId: string): Promise<void> {
   const video = incoming.get(transferId);
+  if (video?.finished) finishedFiles.set(transferId, video.finished);
   incoming.delete(transferId);
   // What an earlier run of the page has left, too.
   await (video ? video.store.remove() : files.remove(folderOf(transferId)));
