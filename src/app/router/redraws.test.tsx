@@ -50,11 +50,12 @@ test('who comes online draws neither the home screen nor the chat with somebody 
       hub.presence.set(publicKey, { state: 'online' });
       source.change();
     });
-  // What is still being read is drawn when it comes.
-  await act(() => new Promise(resolve => setTimeout(resolve, 50)));
-  drawn.mockClear();
-  await comesOnline(contacts[1]!);
-  expect(drawn).not.toHaveBeenCalled();
+  // What is still being read is drawn when it comes, whenever that is. What drew for Boris would do so each time.
+  await vi.waitFor(async () => {
+    drawn.mockClear();
+    await comesOnline(contacts[1]!);
+    expect(drawn).not.toHaveBeenCalled();
+  });
   await comesOnline(contacts[0]!);
   expect(drawn).toHaveBeenCalled();
 });
