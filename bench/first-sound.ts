@@ -1,7 +1,7 @@
 import { openPeerSession } from '@/calls/session/open-peer-session';
 import type { PeerSessionCallbacks } from '@/calls/session/peer-session';
 import type { IceSignal } from '@/model/calls/ice-signal';
-import { incomingSound } from '@/platform/incoming-sound';
+import { incomingSound } from '@/platform/call-voices';
 
 const RELAY = { urls: ['turn:127.0.0.1:9'], username: 'nobody', credential: 'nothing' };
 /** What one side tells the other takes so long, whichever way they connect. */

@@ -9,7 +9,7 @@ type Chat = import('@/chat/personal/messenger/dialog').Dialog;
 declare const app: {
   nativeProfile: typeof import('@/core/crypto/profile/native-profile').nativeProfile;
   provideProfileServices: typeof import('@/core/crypto/profile/native-profile').provideProfileServices;
-  provideMessengerSounds: typeof import('@/chat/personal/messenger/call-sounds').provideMessengerSounds;
+  provideMessengerSounds: typeof import('@/chat/messenger-sounds').provideMessengerSounds;
   attachMessengerRuntime: typeof import('@/chat/personal/messenger/messenger-runtime').attachMessengerRuntime;
   digestFile: typeof import('@/core/crypto/codecs').digestFile;
 };
@@ -21,7 +21,7 @@ async function openChat(page: Page): Promise<void> {
     page,
     'app',
     `export { nativeProfile, provideProfileServices } from '@/core/crypto/profile/native-profile';
-     export { provideMessengerSounds } from '@/chat/personal/messenger/call-sounds';
+     export { provideMessengerSounds } from '@/chat/messenger-sounds';
      export { attachMessengerRuntime } from '@/chat/personal/messenger/messenger-runtime';
      export { digestFile } from '@/core/crypto/codecs';`,
   );

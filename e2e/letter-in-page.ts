@@ -2,9 +2,9 @@ import { waveFile } from '@/basics/wave-file';
 import { digestFile, hex } from '@/core/crypto/codecs';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
 import { saveAttachment } from '@/core/storage/media/attachment-store';
-import { saveSocialLetter } from '@/model/envelopes/letter-store';
-import { buildSocialBundle, type DescribedMedium } from '@/model/envelopes/social-bundle';
-import type { SocialLetter } from '@/model/envelopes/social-letter';
+import { saveSocialLetter } from '@/model/letters/letter-store';
+import { buildSocialBundle, type DescribedMedium } from '@/model/letters/social-bundle';
+import type { SocialLetter } from '@/model/letters/social-letter';
 import { randomBytes } from '@/platform/random';
 import { makeClip } from './sample-clip';
 

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import type { SocialLetter } from '@/model/envelopes/social-letter';
+import type { SocialLetter } from '@/model/letters/social-letter';
 import { keyValueStore } from '@/platform/key-value-store';
 import type { Stage } from './browser-test';
 import { BARE_PAGE, loadModules } from './page-modules';

@@ -11,7 +11,7 @@ import type { Departures } from './departures';
 import type { GroupVideoSource } from './groups/video/streaming-send';
 import type { SendLane } from './message-send-queue';
 import type { ComposerSubmission, OutgoingIntent } from './outgoing-intent';
-import type { LiveLocations } from './personal/changes/live-locations';
+import type { LiveLocations } from './personal/changes/shared-locations';
 import type { StreamingVideoRequest } from './personal/media/outgoing/streaming-video';
 
 /** Names a message of a chat: its own record does. */

@@ -3,7 +3,7 @@ import { copyOfDevice, device, resetDevice, withFailingWrite } from '@/core/cryp
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { applyLanguage } from '@/core/i18n/language';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
-import { draftStores } from '@/model/envelopes/drafts/draft-stores';
+import { draftStores } from '@/model/letters/drafts/draft-stores';
 import {
   loadLocalChatMediaV2,
   loadLocalChatMessages,

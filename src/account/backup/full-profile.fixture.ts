@@ -12,7 +12,7 @@ import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
 import { encodePlainMedia } from '@/core/storage/media/media-records';
 import { markStreamedVideo } from '@/core/storage/media/streamed-video-marks';
 import { saveVoice } from '@/core/storage/media/voice-store';
-import { draftStores } from '@/model/envelopes/drafts/draft-stores';
+import { draftStores } from '@/model/letters/drafts/draft-stores';
 import { createGroupWire } from '@/model/messages/groups/group-wire';
 import { openStoredWire, storedWire } from '@/model/messages/groups/stored-wire';
 import { provideStreamingVideos } from '@/model/messages/local/chat-loaders';

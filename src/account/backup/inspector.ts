@@ -4,7 +4,7 @@ import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal } from '@/core/crypto/local-sealing';
 import { contactsKey, lettersKey, SETTINGS_KEY } from '@/core/crypto/profile/stored-keys';
 import { decryptLocalAsync } from '@/core/storage/media/native-sealing';
-import { parseSocialLetters } from '@/model/envelopes/social-letter';
+import { parseSocialLetters } from '@/model/letters/social-letter';
 import { SecureArchiveBackupInspector } from '@/secure/backup/archive-inspector';
 import { inspectSecureArchiveLedger } from '@/secure/backup/ledger-checks';
 import {

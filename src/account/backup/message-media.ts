@@ -5,7 +5,7 @@ import type { VoiceMetadata } from '@/core/formats/voice-message';
 import { localHistoryKind } from '@/core/storage/history/history-envelope';
 import { attachmentPrefix } from '@/core/storage/media/attachment-store';
 import { voiceKey } from '@/core/storage/media/voice-store';
-import { parseSocialLetters } from '@/model/envelopes/social-letter';
+import { parseSocialLetters } from '@/model/letters/social-letter';
 import { parseGroupMessages } from '@/model/messages/groups/group-messages';
 import { mergeHistories } from '@/model/messages/history-merge';
 import type { ChatMessage, GroupMessage, HistoryRef } from '@/model/messages/message-records';

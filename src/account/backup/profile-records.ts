@@ -4,7 +4,7 @@ import type { ProfileLease } from '@/core/crypto/profile/profile-lease';
 import { lettersKey } from '@/core/crypto/profile/stored-keys';
 import { partCount } from '@/core/formats/attachment-limits';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
-import { draftStores } from '@/model/envelopes/drafts/draft-stores';
+import { draftStores } from '@/model/letters/drafts/draft-stores';
 import { files } from '@/platform/files';
 import { keyValueStore } from '@/platform/key-value-store';
 import { profileCopyAllowsKey } from '../profile-copy/profile-copy';

@@ -2,7 +2,7 @@ import { isRecord } from '@/basics/record-checks';
 import { wrongReply } from '@/basics/wrong-reply';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
 import { statusOf } from '@/net/api/client/request-errors';
-import { clearInvitationLink } from '../invitation-link';
+import { clearInvitationLink } from '../opening-link';
 import { codeList } from './code-list';
 import { announceInvitation, noticeOfAddition } from './invitation-progress';
 

@@ -7,7 +7,7 @@ import { incomingLinks } from '@/platform/incoming-links.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { registeredPerson } from '../../../server/testing/test-person';
 import { accountServerBeforeEach, register, takePhone } from '../account.fixture';
-import { captureInvitationLink, pendingInvitationLink } from '../invitation-link';
+import { captureInvitationLink, pendingInvitationLink } from '../opening-link';
 import { syncAccount } from '../vault/vault-sync';
 import { codeList } from './code-list';
 import { readContactCodes } from './contact-code';

@@ -8,7 +8,7 @@ import { parseInvitation } from '@/net/api/access/invitation';
 import { incomingLinks } from '@/platform/incoming-links.memory';
 import { randomBytes } from '@/platform/random';
 import { accountServerBeforeEach, register, takePhone } from '../account.fixture';
-import { captureInvitationLink, launchLink } from '../invitation-link';
+import { captureInvitationLink, launchLink } from '../opening-link';
 import { nativeServerOrigin } from '../service/origin';
 import { readContactCodes } from './contact-code';
 import { processAccountInvitations } from './invitation-progress';

@@ -11,7 +11,7 @@ import { webOrigin } from '@/net/api/access/launch-link';
 import type { ServerAccess } from '@/net/api/access/server-access';
 import { isRefusal, statusOf } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
-import { clearLaunch } from '../invitation-link';
+import { clearLaunch } from '../opening-link';
 import { openPairing, type PairingReceipt, sealPairing } from './pairing-receipt';
 
 const MODE = 'vps-relay';

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 import { keepBadge } from '@/android/push/badge/badge-keeper';
-import { socialRuntime } from '@/chat/envelopes/social-runtime';
 import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import { watchGroups } from '@/chat/groups/runtime/use-groups';
+import { socialRuntime } from '@/chat/letters/social-runtime';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 
 /** The number on the app's icon. */

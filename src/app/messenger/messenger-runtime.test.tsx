@@ -1,7 +1,7 @@
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react';
 import { Text } from 'react-native';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { provideMessengerSounds } from '@/chat/personal/messenger/call-sounds';
+import { provideMessengerSounds } from '@/chat/messenger-sounds';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { Identity } from '@/core/crypto/identity';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';

@@ -1,6 +1,6 @@
 import { AccountBackup } from '@/account/vault/account-backup';
-import { Socialization } from '@/features/envelopes/hub/socialization';
-import { SocialRuntime } from '@/features/envelopes/runtime/social-runtime';
+import { Socialization } from '@/features/letters/hub/socialization';
+import { SocialRuntime } from '@/features/letters/runtime/social-runtime';
 import { LiveLocationRuntime } from '@/features/places/live/live-location-runtime';
 import { StatusRuntime } from '@/features/stories/status-runtime';
 import { TogetherSharedDelivery } from '@/features/together/shared/delivery';

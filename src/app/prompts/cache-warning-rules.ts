@@ -1,7 +1,7 @@
 import { isExactRecord, isHex, isIntegerWithin } from '@/basics/record-checks';
 import type { TemporaryCacheUsage } from '@/core/storage/cache/temporary-cache';
 import type { SharedContact } from '@/model/contacts/contact-list';
-import { isOptional } from '@/model/envelopes/envelope-checks';
+import { isOptional } from '@/model/letters/envelope-checks';
 import type { CacheWarningReceipt } from '@/screens/shell/cache-warnings';
 
 const DAY = 86_400_000;

@@ -1,4 +1,4 @@
-import { useChatLetters } from '@/features/envelopes/chat/chat-letters';
+import { useChatLetters } from '@/features/letters/chat/chat-letters';
 import { usePlaces } from '@/features/places/places';
 import { retiredTools } from '@/features/retired-tools/retired-tools';
 import { useChallenge } from '@/features/together/challenge/challenge';

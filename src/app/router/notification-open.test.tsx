@@ -1,8 +1,8 @@
 import { act, cleanup, render, renderHook, waitFor } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { clearAndroidActions, pendingAndroidActions } from '@/android/reception/notification-actions';
-import { changeSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
 import { provideGroups } from '@/chat/groups/runtime/use-groups';
+import { changeSocial, socialRuntime } from '@/chat/letters/social-runtime';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { AndroidAction } from '@/native/android-runtime';
 import { provideNativeModule } from '@/native/find-module.memory';

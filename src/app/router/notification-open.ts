@@ -6,13 +6,13 @@ import {
   pendingAndroidActions,
 } from '@/android/reception/notification-actions';
 import { createSerialQueue } from '@/basics/serial-queue';
-import { openSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { canOpenGroup } from '@/chat/groups/members/access';
 import { useGroups, watchGroups } from '@/chat/groups/runtime/use-groups';
+import { openSocial, socialRuntime } from '@/chat/letters/social-runtime';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { findContact } from '@/model/contacts/contact-book';
-import { socialLetterRef } from '@/model/envelopes/social-letter';
+import { socialLetterRef } from '@/model/letters/social-letter';
 import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
 import { arrive, arriveAtChat } from '@/screens/shell/arrivals';

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
-import { clearLaunch, launchLink, watchLaunchLink } from '@/account/invitation-link';
+import { clearLaunch, launchLink, watchLaunchLink } from '@/account/opening-link';
 import { watchTogetherChat } from '@/chat/chat-requests';
-import { closeSocial, socialRuntime } from '@/chat/envelopes/social-runtime';
+import { closeSocial, socialRuntime } from '@/chat/letters/social-runtime';
 import { closeStories } from '@/chat/stories/use-statuses';
 import type { AccountSettings } from '@/core/formats/account-settings';
 import { contactBook } from '@/model/contacts/contact-book';

@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, renderHook, screen, waitFor } from '@t
 import { useState } from 'react';
 import { Text } from 'react-native';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { captureInvitationLink, launchLink } from '@/account/invitation-link';
+import { captureInvitationLink, launchLink } from '@/account/opening-link';
 import { requestTogetherChat } from '@/chat/chat-requests';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';

@@ -1,7 +1,8 @@
 import { isHex, isIntegerWithin, isOneOf, isRecord } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import type { GroupShareJob } from '@/chat/groups/files/share-import';
-import type { PersonalShareJob, SealedPartReader } from '@/chat/personal/media/outgoing/share-import';
+import type { SealedPartReader } from '@/chat/media/transfer/part-exchange';
+import type { PersonalShareJob } from '@/chat/personal/media/outgoing/share-import';
 import { parseSystemShareMediaV2Completion } from '@/chat/personal/media/outgoing/shared-video';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { decodeBase64 } from '@/core/crypto/codecs';

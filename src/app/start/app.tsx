@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { StatusBar, StyleSheet, View } from 'react-native';
-import { captureInvitationLink } from '@/account/invitation-link';
+import { captureInvitationLink } from '@/account/opening-link';
 import { useLanguage } from '@/core/i18n/use-language';
 import { describePage } from '@/platform/page-head';
 import { InsetsProvider, initialInsets, useInsets } from '@/platform/window-frame';

@@ -1,4 +1,4 @@
-import { captureInvitationLink } from '@/account/invitation-link';
+import { captureInvitationLink } from '@/account/opening-link';
 
 captureInvitationLink();
 

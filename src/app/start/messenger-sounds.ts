@@ -1,4 +1,4 @@
-import type { MessengerSounds } from '@/chat/personal/messenger/call-sounds';
+import type { MessengerSounds } from '@/chat/messenger-sounds';
 import { messageSound, stopMutedSounds } from '@/ui/sounds/alerts';
 import { ring, stopRinging } from '@/ui/sounds/ringing';
 

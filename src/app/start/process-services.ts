@@ -6,7 +6,7 @@ import { defineLocationTask } from '@/chat/location/live-position';
 import { previewFallbackCall } from '@/chat/personal/calls/call-preview';
 import { retainedMessenger } from '@/chat/personal/messenger/messenger-runtime';
 import { restoreMessengerFromPush } from '@/chat/personal/messenger/push-restore';
-import { listSocialLettersFor } from '@/model/envelopes/letter-store';
+import { listSocialLettersFor } from '@/model/letters/letter-store';
 import { hasSecureGroupChats } from '@/secure/protocol/chat/group-status';
 import { provideServices } from './services';
 

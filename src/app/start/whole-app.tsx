@@ -1,10 +1,10 @@
 import { clearRecoveryExports } from '@/account/vault/recovery-export';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { AdminPanel } from '@/features/admin/admin-panel';
-import { EnvelopeLooks } from '@/features/envelopes/look/look-choices';
 import { ControlsGuide } from '@/features/help/guide/controls-guide';
 import { HelpTopics } from '@/features/help/help-topics';
 import { InstallGuide } from '@/features/help/install-guide';
+import { EnvelopeLooks } from '@/features/letters/look/look-choices';
 import { ToolLooks } from '@/features/together/tool-looks';
 import { provideChatTools } from '@/screens/chat/tools/chat-tool';
 import { ContactAvatarMenu } from '@/screens/people/pictures/avatar-menu';

@@ -1,6 +1,6 @@
 import { useRef, useSyncExternalStore } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { launchLink, pendingInvitationLink, watchInvitationLink, watchLaunchLink } from '@/account/invitation-link';
+import { launchLink, pendingInvitationLink, watchInvitationLink, watchLaunchLink } from '@/account/opening-link';
 import { hintsEnabled, tutorialCycle } from '@/model/tutorial/tutorial-store';
 import { keyboard } from '@/platform/keyboard';
 import { useSignInOffer } from '@/screens/shell/sign-in-offer';

@@ -1,6 +1,6 @@
 import { androidAudio } from '@/native/android-audio';
 import type { AudioRoute, CallAudioOutputs } from '@/native/android-runtime';
-import { incomingSound } from '@/platform/incoming-sound';
+import { incomingSound } from '@/platform/call-voices';
 import type { TrackStream } from '@/platform/media-stream';
 
 /** Where a call is heard, and how to change that. */

@@ -42,7 +42,7 @@ export async function startPhone(name: string, server: PhoneServer, content?: De
   const { provideServices } = await import('@/app/start/services');
   const { nativeProfile } = await import('@/core/crypto/profile/native-profile');
   const { attachMessengerRuntime } = await import('./messenger/messenger-runtime');
-  const { provideMessengerSounds } = await import('./messenger/call-sounds');
+  const { provideMessengerSounds } = await import('../messenger-sounds');
   const { setBlocked } = await import('./messenger/blocked-contacts');
   const contacts = await import('@/model/contacts/contact-list');
   const { ServerClient } = await import('@/net/api/client/server-client');

@@ -1,8 +1,8 @@
 import { sharedTime } from '@/basics/shared-time';
 import { pendingAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import { secureStoryArchive } from '@/secure/lifecycle/stories/archive';
-import { tryAll } from '../personal/changes/try-all';
 import type { Messenger } from '../personal/messenger/messenger';
+import { tryAll } from '../try-all';
 import { feedOf } from './feed';
 import { cancelSecureStory, resumeSecureStory } from './secure-publisher';
 import { secureStoriesRequired } from './secure-stories';

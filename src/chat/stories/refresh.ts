@@ -4,8 +4,8 @@ import { damaged, type StoryManifest, unwrapStory } from '@/core/crypto/story-pa
 import type { ServerClient } from '@/net/api/client/server-client';
 import { retainLegacySecureStory } from '@/secure/lifecycle/recovery/story-review';
 import { secureStoryArchive } from '@/secure/lifecycle/stories/archive';
-import { tryAll } from '../personal/changes/try-all';
 import type { Messenger } from '../personal/messenger/messenger';
+import { tryAll } from '../try-all';
 import { readStory } from './download';
 import { feedOf, type ServerStoryEntry, type StoryFeed, storiesChanged } from './feed';
 import { areOrdinaryStoriesShown } from './secure-stories';

@@ -1,7 +1,7 @@
 import { sharedTime } from '@/basics/shared-time';
 import { STATUS_STORY_DURATION_MS } from '@/core/formats/special-content';
-import { eachOnce, tryAll } from '../personal/changes/try-all';
 import type { Messenger } from '../personal/messenger/messenger';
+import { eachOnce, tryAll } from '../try-all';
 import { feedOf } from './feed';
 import { type StoryRemoval, saveStoryRemoval } from './stored-marks';
 

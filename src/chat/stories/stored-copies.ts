@@ -18,8 +18,8 @@ import type { ChatMessage } from '@/model/messages/message-records';
 import { deleteLocalMessages } from '@/model/messages/tombstones';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
-import { tryAll } from '../personal/changes/try-all';
 import type { Messenger } from '../personal/messenger/messenger';
+import { tryAll } from '../try-all';
 
 type Status = ChatMessage & { readonly statusStory: StatusStory };
 

@@ -5,8 +5,8 @@ import { LONGEST_TIMER_MS } from '@/core/storage/cache/temporary-cache';
 import { cancelAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import { watchServerReturn } from '@/net/route/server-return';
 import { appState } from '@/platform/app-state';
-import { tryAll } from '../personal/changes/try-all';
 import type { Messenger } from '../personal/messenger/messenger';
+import { tryAll } from '../try-all';
 import {
   closeServerStories,
   nextStoryExpiry,

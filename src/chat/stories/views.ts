@@ -2,8 +2,8 @@ import { isHex, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { isReaction, type ReactionValue } from '@/model/messages/reactions';
 import { isRefusal } from '@/net/api/client/request-errors';
-import { eachOnce, tryAll } from '../personal/changes/try-all';
 import type { Messenger } from '../personal/messenger/messenger';
+import { eachOnce, tryAll } from '../try-all';
 import { feedOf, type ServerStoryEntry, storiesChanged } from './feed';
 import { saveStoryView, storyViewKey } from './stored-marks';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { letter, peer } from '../envelopes/letters.fixture';
-import type { SocialLetter } from '../envelopes/social-letter';
+import { letter, peer } from '../letters/letters.fixture';
+import type { SocialLetter } from '../letters/social-letter';
 import { callEnvelopeLetter } from './call-envelope';
 
 const ownKey = 'a'.repeat(64);

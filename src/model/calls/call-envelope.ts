@@ -1,4 +1,4 @@
-import type { SocialLetter } from '../envelopes/social-letter';
+import type { SocialLetter } from '../letters/social-letter';
 import type { TogetherEnvelopeRef } from '../messages/message-records';
 
 /** The envelope that a call or an invitation is about; nothing once it was declined or taken back. */

@@ -8,7 +8,7 @@ import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
 import { invalidatePreparedMediaScope } from '@/core/storage/media/prepared-media';
 import { removeMarkedVideos } from '@/core/storage/media/streamed-video-marks';
 import { keyValueStore } from '@/platform/key-value-store';
-import { removePeerLetters } from '../envelopes/letter-store';
+import { removePeerLetters } from '../letters/letter-store';
 import { forgetSharedHere } from '../messages/shared-here';
 import { removeComposerDraft } from '../messages/unsent/drafts';
 import { changeContacts } from './contact-list';

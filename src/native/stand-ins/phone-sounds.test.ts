@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { audioDevice, audioPlayers } from '@/platform/audio-player.memory';
-import { incomingSound } from '@/platform/incoming-sound.memory';
+import { incomingSound } from '@/platform/call-voices.memory';
 import { vibrations } from '@/platform/vibration.memory';
 import { createPhoneSounds } from './phone-sounds';
 

@@ -1,6 +1,6 @@
 import { silencePlayback } from '@/basics/playback-claim';
 import { type AudioPlayer, createAudioPlayer, prepareShortSounds } from '@/platform/audio-player';
-import { incomingSound } from '@/platform/incoming-sound';
+import { incomingSound } from '@/platform/call-voices';
 import { type RepeatedSound, repeatSound } from '@/platform/repeated-sound';
 import { stopVibration, vibrate } from '@/platform/vibration';
 import type { AndroidRuntime } from '../android-runtime';

@@ -41,7 +41,7 @@ async function startSecurePhone(name: string, content?: DeviceContent) {
   const { resumeSecureShareJob } = await import('@/secure/protocol/chat/share-job');
   const { prepareSecureShare, sendSecureShare } = await import('./share/send');
   const { shareSecureStatus } = await import('./share/host');
-  const { listSocialLetters } = await import('@/model/envelopes/letter-store');
+  const { listSocialLetters } = await import('@/model/letters/letter-store');
   return Object.assign(phone, {
     letters: listSocialLetters,
     /** Resolves when the server knows which installation to wake for the secure device. */

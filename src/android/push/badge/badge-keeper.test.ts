@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { idOf } from '@/basics/numbered-ids.fixture';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
-import type { SocialLetter } from '@/model/envelopes/social-letter';
+import type { SocialLetter } from '@/model/letters/social-letter';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { appState } from '@/platform/app-state.memory';

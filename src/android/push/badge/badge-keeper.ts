@@ -1,6 +1,6 @@
 import { createSerialQueue } from '@/basics/serial-queue';
 import type { Identity } from '@/core/crypto/identity';
-import type { SocialLetter } from '@/model/envelopes/social-letter';
+import type { SocialLetter } from '@/model/letters/social-letter';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { appState } from '@/platform/app-state';
 import { notices } from '@/platform/notices';

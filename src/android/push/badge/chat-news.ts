@@ -1,6 +1,6 @@
 import { isHex } from '@/basics/record-checks';
 import { groupNotificationId } from '@/chat/groups/conversation/notification-id';
-import type { SocialLetter } from '@/model/envelopes/social-letter';
+import type { SocialLetter } from '@/model/letters/social-letter';
 import { findMessage } from '@/model/messages/history-merge';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import type { AnyMessage, GroupMessage } from '@/model/messages/message-records';

@@ -1,4 +1,4 @@
-import { type SocialLetter, togetherNoticeUnread } from '@/model/envelopes/social-letter';
+import { type SocialLetter, togetherNoticeUnread } from '@/model/letters/social-letter';
 import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
 import type { ChatMessage, GroupMessage } from '@/model/messages/message-records';
 

@@ -1,7 +1,7 @@
 import type { Messenger } from '@/chat/personal/messenger/messenger';
-import { type IdeaCatalog, newIdea } from '@/features/envelopes/ideas/catalogue';
-import { NativeIdeaGallery } from '@/features/envelopes/ideas/gallery';
-import { MailboxPartnerIdeas } from '@/features/envelopes/ideas/partner-ideas';
+import { type IdeaCatalog, newIdea } from '@/features/letters/ideas/catalogue';
+import { NativeIdeaGallery } from '@/features/letters/ideas/gallery';
+import { MailboxPartnerIdeas } from '@/features/letters/ideas/partner-ideas';
 import { InsetsProvider } from '@/platform/window-frame';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import type { GalleryEntry } from '../entries';

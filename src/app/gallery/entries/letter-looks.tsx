@@ -3,8 +3,8 @@ import { useWindowDimensions, View } from 'react-native';
 import { sharedTime } from '@/basics/shared-time';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { EnvelopeContentPaper } from '@/features/envelopes/look/content-paper';
-import { NativeSocialArt } from '@/features/envelopes/look/envelope-art';
+import { EnvelopeContentPaper } from '@/features/letters/look/content-paper';
+import { NativeSocialArt } from '@/features/letters/look/envelope-art';
 import {
   type EnvelopeMode,
   envelopeArtwork,
@@ -13,30 +13,30 @@ import {
   envelopePreferences,
   envelopeStyles,
   useEnvelopeAppearance,
-} from '@/features/envelopes/look/envelope-styles';
-import { socialEyebrow, socialHomeCards, TogetherEnvelopeCardArt } from '@/features/envelopes/look/home-cards';
-import { JointCountdown } from '@/features/envelopes/look/joint/countdown';
-import { JointLobbyTabs, JointPreviewCover } from '@/features/envelopes/look/joint/lobby';
-import { JointMasthead } from '@/features/envelopes/look/joint/masthead';
+} from '@/features/letters/look/envelope-styles';
+import { socialEyebrow, socialHomeCards, TogetherEnvelopeCardArt } from '@/features/letters/look/home-cards';
+import { JointCountdown } from '@/features/letters/look/joint/countdown';
+import { JointLobbyTabs, JointPreviewCover } from '@/features/letters/look/joint/lobby';
+import { JointMasthead } from '@/features/letters/look/joint/masthead';
 import {
   JointBackdrop,
   JointDarkroomWordmark,
   JointFilmEdge,
   JointLampPortrait,
   JointSeal,
-} from '@/features/envelopes/look/joint/materials';
-import { JointWaitingCard } from '@/features/envelopes/look/joint/waiting-card';
-import { SupportMailboxButton } from '@/features/envelopes/look/mailbox-button';
-import { PAGE_MARGIN, usePageWidth, useSupportMailboxMetrics } from '@/features/envelopes/look/mailbox-sizes';
-import { EnvelopeMediaFrame } from '@/features/envelopes/look/media-frame';
-import { SupportCoverScene } from '@/features/envelopes/look/support/cover-scene';
+} from '@/features/letters/look/joint/materials';
+import { JointWaitingCard } from '@/features/letters/look/joint/waiting-card';
+import { SupportMailboxButton } from '@/features/letters/look/mailbox-button';
+import { PAGE_MARGIN, usePageWidth, useSupportMailboxMetrics } from '@/features/letters/look/mailbox-sizes';
+import { EnvelopeMediaFrame } from '@/features/letters/look/media-frame';
+import { SupportCoverScene } from '@/features/letters/look/support/cover-scene';
 import {
   SupportLetterCover,
   SupportOpenedHeading,
   SupportReadFoot,
-} from '@/features/envelopes/look/support/letter-parts';
-import { SupportMast } from '@/features/envelopes/look/support/masthead';
-import type { SocialLetter } from '@/model/envelopes/social-letter';
+} from '@/features/letters/look/support/letter-parts';
+import { SupportMast } from '@/features/letters/look/support/masthead';
+import type { SocialLetter } from '@/model/letters/social-letter';
 import { ServiceThemeChoices } from '@/ui/kit/controls/service-theme-choices';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';

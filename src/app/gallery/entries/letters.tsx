@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { View } from 'react-native';
-import { Confetti } from '@/features/envelopes/celebration/envelope-celebration';
+import { Confetti } from '@/features/letters/celebration/envelope-celebration';
 import { AndroidSocialLauncherCard } from '@/screens/home/board/letters-launcher';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import type { GalleryEntry } from '../entries';

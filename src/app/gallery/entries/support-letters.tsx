@@ -1,10 +1,10 @@
 import { useEffect, useRef, useState } from 'react';
 import { View } from 'react-native';
 import { keyOf } from '@/basics/numbered-ids.fixture';
-import { changeSocial } from '@/chat/envelopes/social-runtime';
+import { changeSocial } from '@/chat/letters/social-runtime';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
-import { SupportMailbox } from '@/features/envelopes/mailbox/support/support-mailbox';
-import { SOCIAL_LETTER_LIMIT, type SocialLetter } from '@/model/envelopes/social-letter';
+import { SupportMailbox } from '@/features/letters/mailbox/support/support-mailbox';
+import { SOCIAL_LETTER_LIMIT, type SocialLetter } from '@/model/letters/social-letter';
 import { InsetsProvider, useWindowSize } from '@/platform/window-frame';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import type { GalleryEntry } from '../entries';

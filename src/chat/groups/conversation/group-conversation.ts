@@ -36,6 +36,7 @@ import { readMarksOperations } from '../receiving/read-marks';
 import { readStatusOperations } from '../receiving/read-status';
 import { serverHistoryOperations } from '../receiving/server-history';
 import { audienceCheckOperations } from '../sending/audience-check';
+import { videoStagesOperations } from '../sending/begun-files';
 import { blobSpaceOperations } from '../sending/blob-space';
 import { composerRecoveryOperations } from '../sending/composer-recovery';
 import { persistOperations } from '../sending/persist';
@@ -47,7 +48,6 @@ import { isStillWaiting, reasonOf } from '../sending/waiting-messages';
 import { wireOperations } from '../sending/wire';
 import type { GroupOutgoingState, GroupVideoReservation } from '../sending/wire-records';
 import { streamingSendOperations } from '../video/streaming-send';
-import { videoStagesOperations } from '../video/video-stages';
 import { closingOperations } from './closing';
 import { historyChangeOperations } from './history-change';
 import type {

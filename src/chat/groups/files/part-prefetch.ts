@@ -2,7 +2,7 @@ import { setIdleTimeout } from '@/basics/idle-timeout';
 import { isHex, isTextWithin } from '@/basics/record-checks';
 import { hex, unhex } from '@/core/crypto/codecs';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
-import { LONGEST_PART } from '../../personal/media/outgoing/sealed-parts';
+import { LONGEST_PART } from '../../media/transfer/part-exchange';
 import type { PendingGroupVideo } from '../video/pending-video';
 import type { GroupPrefetchDisk } from './prefetch-disk';
 

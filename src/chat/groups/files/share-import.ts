@@ -7,7 +7,7 @@ import { groupMessageOptions } from '@/model/messages/groups/group-messages';
 import { type GroupCapsule, type GroupWire, openGroupPayload } from '@/model/messages/groups/group-wire';
 import { parseTextMessage } from '@/model/messages/message-options';
 import type { GroupMessage } from '@/model/messages/message-records';
-import type { SealedPartReader } from '../../personal/media/outgoing/share-import';
+import type { SealedPartReader } from '../../media/transfer/part-exchange';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { outboxKey } from '../sending/outbox-record';
 import { audienceOf } from '../sending/reservations';

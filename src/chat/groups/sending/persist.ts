@@ -3,7 +3,7 @@ import type { GroupMessage } from '@/model/messages/message-records';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import type { OutgoingIntent } from '../../outgoing-intent';
 import type { GroupConversation } from '../conversation/group-conversation';
-import { activeVideoStages } from '../video/video-stages';
+import { activeVideoStages } from './begun-files';
 import type { PrepareGroupMedia } from './send-message';
 import { findOwnMessage } from './waiting-messages';
 

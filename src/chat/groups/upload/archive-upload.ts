@@ -7,9 +7,9 @@ import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnosti
 import type { GroupWire } from '@/model/messages/groups/group-wire';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { statusOf } from '@/net/api/client/request-errors';
+import { acceptedBatches, requireTaken } from '../../media/transfer/part-exchange';
 import type { ReelSendHandle } from '../../media/transfer/send-progress';
 import { withMediaTransfer } from '../../media/transfer/transfer-slots';
-import { acceptedBatches, requireTaken } from '../../personal/media/outgoing/file-upload';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { isInOutbox } from '../sending/outbox-record';
 import { type ArchiveUpload, sealedArchivePart, sourceOfParts } from './sealed-archive-parts';

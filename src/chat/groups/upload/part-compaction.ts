@@ -5,7 +5,7 @@ import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { type Attachment, parseAttachment, parseFilePart } from '@/core/formats/attachment';
 import type { GroupWire } from '@/model/messages/groups/group-wire';
 import type { GroupMessage } from '@/model/messages/message-records';
-import { LONGEST_PART } from '../../personal/media/outgoing/sealed-parts';
+import { LONGEST_PART } from '../../media/transfer/part-exchange';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { isInOutbox } from '../sending/outbox-record';
 import { findOwnMessage } from '../sending/waiting-messages';

@@ -6,7 +6,7 @@ import type { SealedFilePart } from '@/core/formats/file-part-batch';
 import type { MediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
 import type { GroupWire } from '@/model/messages/groups/group-wire';
 import type { GroupMessage } from '@/model/messages/message-records';
-import { LONGEST_PART } from '../../personal/media/outgoing/sealed-parts';
+import { LONGEST_PART } from '../../media/transfer/part-exchange';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { BlobGuard, OutgoingVideoPartReuse } from '../sending/wire-records';
 import { archivePartOf } from './archive-part';

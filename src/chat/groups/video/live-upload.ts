@@ -3,7 +3,7 @@ import { wrongReply } from '@/basics/wrong-reply';
 import { encodeMediaBase64, hex } from '@/core/crypto/codecs';
 import { partCount } from '@/core/formats/attachment-limits';
 import { statusOf } from '@/net/api/client/request-errors';
-import { requireTaken } from '../../personal/media/outgoing/file-upload';
+import { requireTaken } from '../../media/transfer/part-exchange';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupVideoReservation } from '../sending/wire-records';
 import { archivePartOf } from '../upload/archive-part';

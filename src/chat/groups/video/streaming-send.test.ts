@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { activeVideoStages } from '@/chat/groups/sending/begun-files';
 import { copyOfDevice, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { openGroupPayload } from '@/model/messages/groups/group-wire';
@@ -6,7 +7,6 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import { BATCHES } from '../../media/file.fixture';
 import { groupOf, newGroupChat, newHub, newPerson, refusal } from '../groups.fixture';
 import { newEncoder, PART } from './encoder.fixture';
-import { activeVideoStages } from './video-stages';
 
 const [anna, boris, vera] = [newPerson('Anna'), newPerson('Boris'), newPerson('Vera')];
 const group = groupOf([anna, boris]);

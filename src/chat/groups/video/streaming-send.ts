@@ -1,3 +1,4 @@
+import { activeVideoStages } from '@/chat/groups/sending/begun-files';
 import { encodeMediaBase64 } from '@/core/crypto/codecs';
 import { attachmentLabel, parseAttachment } from '@/core/formats/attachment';
 import { partCount } from '@/core/formats/attachment-limits';
@@ -12,7 +13,6 @@ import type { PrepareGroupMedia } from '../sending/send-message';
 import type { BlobGuard, GroupOutgoingState } from '../sending/wire-records';
 import { LiveVideoUpload } from './live-upload';
 import { collectGroupVideo } from './part-collector';
-import { activeVideoStages } from './video-stages';
 
 /** A video that is being encoded. */
 export type GroupVideoSource = {

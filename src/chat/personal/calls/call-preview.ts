@@ -1,12 +1,12 @@
 import { isRecord } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { callAlerts } from '@/calls/state/system-call-host';
+import { isSameScope, type MessengerScope } from '@/chat/messenger-scope';
 import { open } from '@/core/crypto/sealed-packets';
 import { assertSessionDescription } from '@/model/calls/session-description';
 import { androidRuntime } from '@/native/android-runtime';
 import type { Messenger } from '../messenger/messenger';
 import { retainedMessenger } from '../messenger/messenger-runtime';
-import { isSameScope, type MessengerScope } from '../messenger/messenger-scope';
 import { readPushScope } from '../messenger/push-restore';
 import { isSignal, readInboxAtPace } from '../polling/inbox-read';
 import type { InboxEnvelope } from '../transport/deliver';

@@ -1,6 +1,6 @@
 import { CALL_DECLINED } from '@/calls/state/call-ends';
 import { type CallLogEntry, isUnansweredCall, type UntoldEnd } from '@/calls/state/call-log-entry';
-import { tryAll } from '../changes/try-all';
+import { tryAll } from '@/chat/try-all';
 import type { ChatCore } from '../conversation/chat-core';
 import type { Messenger } from '../messenger/messenger';
 

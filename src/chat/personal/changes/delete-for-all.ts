@@ -1,3 +1,4 @@
+import { tryAll } from '@/chat/try-all';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
@@ -11,7 +12,6 @@ import { randomBytes } from '@/platform/random';
 import type { Conversation } from '../conversation/conversation';
 import { chooseRoad, type KeptPacket, keepDeletion, type Road } from './kept-packets';
 import { type MessageContent, removeContent } from './message-content';
-import { tryAll } from './try-all';
 
 /** Deletes own messages for both sides. From the moment in which it is stored, it happens whatever becomes of the app. */
 export async function deleteMessagesForAll(chat: Conversation, refs: readonly HistoryRef[]): Promise<void> {

@@ -1,3 +1,4 @@
+import { tryAll } from '@/chat/try-all';
 import { decryptLocal } from '@/core/crypto/local-sealing';
 import { loadHistoryDeletions, type PersonalDeletionCommand } from '@/model/messages/deletion-marks';
 import { markPendingPersonalWithdrawal } from '@/model/messages/withdrawal-markers';
@@ -14,7 +15,6 @@ import {
 } from './delete-for-all';
 import { chooseRoad, sendKept } from './kept-packets';
 import { removeContent } from './message-content';
-import { tryAll } from './try-all';
 
 export const flushDeletionsOperations = {
   /** Carries out what deleted messages still ask of the server and of the peer. */

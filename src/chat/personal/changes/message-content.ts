@@ -1,13 +1,13 @@
+import { tryAll } from '@/chat/try-all';
 import { removeAttachment } from '@/core/storage/media/attachment-store';
 import { removeVoice } from '@/core/storage/media/voice-store';
-import { listSocialLettersFor } from '@/model/envelopes/letter-store';
+import { listSocialLettersFor } from '@/model/letters/letter-store';
 import { type ChatMessage, type HistoryRef, historyKey as nameOf } from '@/model/messages/message-records';
 import { keyValueStore } from '@/platform/key-value-store';
 import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
 import { removeMediaV2ReceiveJournal } from '../media/incoming/video-journal';
 import { removeMediaV2Resume } from '../media/outgoing/resume-record';
-import { tryAll } from './try-all';
 
 /** What may be stored of a message beside the history. */
 export type MessageContent = HistoryRef &

@@ -1,4 +1,5 @@
 import { sharedTime } from '@/basics/shared-time';
+import { eachOnce, tryAll } from '@/chat/try-all';
 import { hex } from '@/core/crypto/codecs';
 import { findMessage } from '@/model/messages/history-merge';
 import { type ChatMessage, type HistoryRef, historyKey as nameOf } from '@/model/messages/message-records';
@@ -7,7 +8,6 @@ import { randomBytes } from '@/platform/random';
 import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
 import type { Conversation } from '../conversation/conversation';
 import { removeStableEnvelopes } from './message-content';
-import { eachOnce, tryAll } from './try-all';
 
 type OwnReaction = NonNullable<MessageReactions['me']>;
 

@@ -1,3 +1,4 @@
+import { tryAll } from '@/chat/try-all';
 import { hex } from '@/core/crypto/codecs';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage } from '@/model/messages/message-records';
@@ -5,7 +6,6 @@ import { randomBytes } from '@/platform/random';
 import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
 import type { Conversation } from '../conversation/conversation';
 import { MOST_IN_RECEIPT } from '../reception/receipt-records';
-import { tryAll } from './try-all';
 
 export const readReceiptsOperations = {
   /** The user has seen these messages of the peer. Resolves when the peer has been told. */

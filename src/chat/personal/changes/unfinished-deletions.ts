@@ -1,5 +1,5 @@
+import { tryAll } from '@/chat/try-all';
 import { keyValueStore } from '@/platform/key-value-store';
-import { tryAll } from './try-all';
 
 /**
  * The stored deletions of a chat of which the server or the peer has yet to hear, by their keys. After a start each one is

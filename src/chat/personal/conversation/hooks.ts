@@ -2,7 +2,7 @@ import type { UntoldEnd } from '@/calls/state/call-log-entry';
 import type { CallState } from '@/calls/state/call-state';
 import type { PeerPacket, SealedBox } from '@/core/crypto/sealed-packets';
 import type { SessionDescription } from '@/model/calls/session-description';
-import type { SocialLetter } from '@/model/envelopes/social-letter';
+import type { SocialLetter } from '@/model/letters/social-letter';
 import type { ChatMessage } from '@/model/messages/message-records';
 import type { MediaV2Runtime } from '../../media/runtime/native-runtime';
 

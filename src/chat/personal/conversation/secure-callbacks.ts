@@ -1,4 +1,4 @@
-import { failSocialDelivery, findSocialLetter, setSocialStatus } from '@/model/envelopes/letter-store';
+import { failSocialDelivery, findSocialLetter, setSocialStatus } from '@/model/letters/letter-store';
 import { findMessage } from '@/model/messages/history-merge';
 import type { SecureDeliveryFailure } from '@/secure/protocol/chat/received-message';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';

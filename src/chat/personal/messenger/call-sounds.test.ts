@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { CallState } from '@/calls/state/call-state';
-import { createCallSounds, provideMessengerSounds } from './call-sounds';
+import { provideMessengerSounds } from '../../messenger-sounds';
+import { createCallSounds } from './call-sounds';
 import { addDialog, idleHub } from './messenger.fixture';
 
 const sounds = { message: vi.fn(), ring: vi.fn(), stopRinging: vi.fn(), stopMuted: vi.fn() };

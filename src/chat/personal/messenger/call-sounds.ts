@@ -1,31 +1,7 @@
 import { busyCall, type CallState } from '@/calls/state/call-state';
-import type { AudioRoute } from '@/native/android-runtime';
+import { type CallTone, messengerSounds } from '../../messenger-sounds';
 import type { Dialog } from './dialog';
 import type { Messenger } from './messenger';
-
-/** "incoming" rings; the others are the tones that a caller hears. */
-export type CallTone = 'incoming' | 'outgoing' | 'connecting' | 'busy';
-
-/** Gives the contact's own switch for sounds, and is asked anew each time it matters. */
-type ContactSound = () => boolean | undefined;
-
-export type MessengerSounds = {
-  message(kind: 'message' | 'sent' | 'missed', contactSound: ContactSound): void;
-  /** Rings until it is called with another tone, or with an empty one. */
-  ring(tone: CallTone | '', contactSound: ContactSound, preferred: AudioRoute): void;
-  stopRinging(): void;
-  /** Ends what the user has silenced meanwhile. */
-  stopMuted(): void;
-};
-
-let provided: MessengerSounds = { message() {}, ring() {}, stopRinging() {}, stopMuted() {} };
-
-/** The app hands these in at its start. */
-export function provideMessengerSounds(sounds: MessengerSounds): void {
-  provided = sounds;
-}
-
-export const messengerSounds = (): MessengerSounds => provided;
 
 const tones: { readonly [phase in CallState['phase']]?: CallTone } = {
   incoming: 'incoming',
@@ -46,15 +22,19 @@ export function createCallSounds(hub: Messenger): () => void {
     if (ring !== rung) {
       rung = ring;
       const isWatched = call?.video || call?.togetherEnvelope;
-      provided.ring(tone, tone === 'incoming' ? contactSound : () => undefined, isWatched ? 'speaker' : 'receiver');
+      messengerSounds().ring(
+        tone,
+        tone === 'incoming' ? contactSound : () => undefined,
+        isWatched ? 'speaker' : 'receiver',
+      );
     }
     // A request to write to each other live comes like a message.
     const request = call?.phase === 'incoming' && !call.voice ? call.session : '';
     if (request !== announced) {
       announced = request;
-      if (request) provided.message('message', contactSound);
+      if (request) messengerSounds().message('message', contactSound);
     }
-    provided.stopMuted();
+    messengerSounds().stopMuted();
   };
 }
 

@@ -4,7 +4,7 @@ import { isMissedCall } from '@/calls/state/call-log-entry';
 import { pairEpoch, pairState } from '@/core/storage/history/pair-state';
 import { quietActivityKeys } from '@/model/activities/quiet-activities';
 import type { Contact } from '@/model/contacts/contact-record';
-import { markSocialHomeSeen } from '@/model/envelopes/letter-store';
+import { markSocialHomeSeen } from '@/model/letters/letter-store';
 import { LOCATION_HIDE_DELAY_MS, locationVisible, locationWords } from '@/model/messages/live-location';
 import type { ChatMessage } from '@/model/messages/message-records';
 import type { HubCore } from './hub-core';

@@ -1,5 +1,6 @@
 import { stopAndroidBackground, syncAndroidBackground } from '@/android/reception/background-sync';
 import { createListeners } from '@/basics/listeners';
+import { isProfileOpen, isSameScope, type MessengerScope, readScope } from '@/chat/messenger-scope';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { failureText } from '@/core/i18n/failure-text';
 import { watchLanguage } from '@/core/i18n/language';
@@ -10,10 +11,10 @@ import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { androidRuntime } from '@/native/android-runtime';
 import { watchServerReturn } from '@/net/route/server-return';
 import { appState } from '@/platform/app-state';
+import { messengerSounds } from '../../messenger-sounds';
 import { goOnAfterOutage } from '../polling/server-state';
-import { createCallSounds, messengerSounds } from './call-sounds';
+import { createCallSounds } from './call-sounds';
 import { Messenger } from './messenger';
-import { isSameScope, type MessengerScope, readScope } from './messenger-scope';
 
 /** There is a hub once it knows what the home screen shows. `error` says in Russian why there is none. */
 export type MessengerRuntimeState = { readonly hub: Messenger | undefined; readonly error: string | undefined };
@@ -75,8 +76,6 @@ export const retainedMessenger = () => owner?.hub;
 
 /** The look at the scope that is under way. */
 export const runningReconcile = () => reconciling;
-
-export const isProfileOpen = () => nativeProfile.ready() && !nativeProfile.isSignedOut();
 
 export const isRunning = (hub: Messenger) => owner?.hub === hub && isProfileOpen();
 

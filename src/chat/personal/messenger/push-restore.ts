@@ -1,19 +1,19 @@
 import { syncAndroidBackground } from '@/android/reception/background-sync';
 import { createSerialQueue } from '@/basics/serial-queue';
+import { isSameScope, type MessengerScope, readScope } from '@/chat/messenger-scope';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { androidRuntime } from '@/native/android-runtime';
 import { serverTransportOrigin } from '@/net/route/server-route';
+import { isProfileOpen } from '../../messenger-scope';
 import type { Messenger } from './messenger';
 import {
   currentOwner,
-  isProfileOpen,
   isRunning,
   reconcile,
   rememberProfile,
   runningReconcile,
   watchProcess,
 } from './messenger-runtime';
-import { isSameScope, type MessengerScope, readScope } from './messenger-scope';
 
 /** The hub for work without a screen. It is current as long as the same profile is open at the same server. */
 export type RestoredHub = { readonly hub: Messenger; isCurrent(): boolean };

@@ -4,7 +4,7 @@ import { attachmentLabel, parseAttachment } from '@/core/formats/attachment';
 import { parseStatusStory, type StatusStory, validateSpecialContent } from '@/core/formats/special-content';
 import { parseVoice, parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
 import { type ContactProfile, parseContactProfile } from '@/model/contacts/published-profile';
-import { parseSocialContent, type SocialContent } from '@/model/envelopes/social-letter';
+import { parseSocialContent, type SocialContent } from '@/model/letters/social-letter';
 import { parseMessageDeletion } from '@/model/messages/deletion-marks';
 import { type LocationUpdate, parseLocationUpdate } from '@/model/messages/live-location';
 import { parseMessageOptions, parseTextMessage } from '@/model/messages/message-options';

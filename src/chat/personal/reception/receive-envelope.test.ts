@@ -3,7 +3,7 @@ import { encryptLocal } from '@/core/crypto/local-sealing';
 import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { loadVoice } from '@/core/storage/media/voice-store';
-import { listSocialLetters, socialLettersKey } from '@/model/envelopes/letter-store';
+import { listSocialLetters, socialLettersKey } from '@/model/letters/letter-store';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { randomBytes } from '@/platform/random';
 import { cutAtEachWrite, newServer, type Started, startChat } from '../changes/peer-server.fixture';

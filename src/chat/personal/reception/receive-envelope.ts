@@ -4,15 +4,15 @@ import type { Attachment } from '@/core/formats/attachment';
 import { parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
 import { removeAttachment } from '@/core/storage/media/attachment-store';
 import { removeVoice, saveVoice } from '@/core/storage/media/voice-store';
-import { findSocialLetter, listSocialLettersFor, saveSocialLetter } from '@/model/envelopes/letter-store';
+import { findSocialLetter, listSocialLettersFor, saveSocialLetter } from '@/model/letters/letter-store';
 import {
   mergeSocialLetter,
   type SocialContent,
   type SocialLetter,
   socialLetterRef,
-} from '@/model/envelopes/social-letter';
+} from '@/model/letters/social-letter';
 import { timeInChat } from '@/model/messages/arrival-time';
-import { reconcileSupport, reconcileTogether } from '../../envelopes/reconcile';
+import { reconcileSupport, reconcileTogether } from '../../letters/reconcile';
 import type { Conversation } from '../conversation/conversation';
 import { parseFileStatus } from '../media/incoming/progressive-read';
 import type { SecureSource } from './receive-packet';

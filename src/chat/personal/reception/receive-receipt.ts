@@ -3,7 +3,7 @@ import type { StatusStory } from '@/core/formats/special-content';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { voiceBlobs } from '@/core/storage/media/blob-store';
 import { applyContactProfile } from '@/model/contacts/published-profile';
-import { listSocialLettersFor, setSocialStatus } from '@/model/envelopes/letter-store';
+import { listSocialLettersFor, setSocialStatus } from '@/model/letters/letter-store';
 import { saveHistoryDeletions } from '@/model/messages/deletion-marks';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';

@@ -3,7 +3,7 @@ import { sharedTime } from '@/basics/shared-time';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import type { Attachment } from '@/core/formats/attachment';
 import { parseSecureMedia, type SecureMedia } from '@/core/formats/secure-media';
-import { findSocialLetter } from '@/model/envelopes/letter-store';
+import { findSocialLetter } from '@/model/letters/letter-store';
 import { CLOCK_TOLERANCE_MS } from '@/model/messages/arrival-time';
 import { sameRecord } from '@/model/messages/history-lists';
 import { findMessage } from '@/model/messages/history-merge';

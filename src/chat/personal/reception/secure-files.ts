@@ -8,15 +8,15 @@ import { isWrongFile, receiveAttachment } from '@/core/storage/media/attachment-
 import { loadAttachment, removeAttachment, saveAttachment } from '@/core/storage/media/attachment-store';
 import { isMediaRemoved } from '@/core/storage/media/personal-media-guards';
 import { beginMediaReceiveProgress } from '@/core/storage/media/receive-progress';
-import { removeSocialLetter } from '@/model/envelopes/letter-store';
-import type { SocialLetter } from '@/model/envelopes/social-letter';
+import { removeSocialLetter } from '@/model/letters/letter-store';
+import type { SocialLetter } from '@/model/letters/social-letter';
 import { findMessage } from '@/model/messages/history-merge';
 import { type ChatMessage, type HistoryRef, historyKey } from '@/model/messages/message-records';
 import { isRefusal } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { downloadSecureChatMedia, secureChatMediaPartReader } from '@/secure/protocol/chat/media-download';
 import { SecureChatRejectedError } from '@/secure/protocol/chat/received-message';
-import { envelopeWithdrawalPending } from '../../envelopes/withdrawal-list';
+import { envelopeWithdrawalPending } from '../../letters/withdrawal-list';
 import { withMediaTransfer } from '../../media/transfer/transfer-slots';
 import type { Conversation } from '../conversation/conversation';
 import { isAwaited } from '../media/incoming/video-card';

@@ -3,10 +3,10 @@ import { copyOfDevice, type DeviceContent, resetDevice, withFailingWrite } from 
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { voiceBlobs } from '@/core/storage/media/blob-store';
-import { listSocialLettersFor, removeSocialLetter } from '@/model/envelopes/letter-store';
+import { listSocialLettersFor, removeSocialLetter } from '@/model/letters/letter-store';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
-import { withdrawOutgoingEnvelope } from '../../envelopes/withdrawals';
+import { withdrawOutgoingEnvelope } from '../../letters/withdrawals';
 import { newChat, newFriend } from '../conversation/conversation.fixture';
 
 const friend = newFriend();

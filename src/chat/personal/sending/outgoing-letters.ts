@@ -13,20 +13,20 @@ import {
   removeSocialLetter,
   saveSocialLetter,
   setSocialStatus,
-} from '@/model/envelopes/letter-store';
-import type { SocialBundleItem } from '@/model/envelopes/social-bundle';
+} from '@/model/letters/letter-store';
+import type { SocialBundleItem } from '@/model/letters/social-bundle';
 import {
   parseSocialContent,
   type SocialContent,
   type SocialLetter,
   socialLetterRef,
-} from '@/model/envelopes/social-letter';
+} from '@/model/letters/social-letter';
 import { isSentBefore } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { randomBytes } from '@/platform/random';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
-import { reconcileSupport, reconcileTogether } from '../../envelopes/reconcile';
-import { envelopeWithdrawalPending } from '../../envelopes/withdrawal-list';
+import { reconcileSupport, reconcileTogether } from '../../letters/reconcile';
+import { envelopeWithdrawalPending } from '../../letters/withdrawal-list';
 import type { ChatCore } from '../conversation/chat-core';
 import { lateAudience, withAudience } from './accept-message';
 

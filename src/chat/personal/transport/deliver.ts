@@ -1,5 +1,5 @@
 import { open, type PeerPacket, type SealedBox } from '@/core/crypto/sealed-packets';
-import { findSocialLetter } from '@/model/envelopes/letter-store';
+import { findSocialLetter } from '@/model/letters/letter-store';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { assertLegacyReception, LegacyWriteBlockedError, passesFence } from '@/net/api/fence/legacy-write-fence';

@@ -3,7 +3,7 @@ import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
 import { parseVoice } from '@/core/formats/voice-message';
 import { parseExperiment } from '@/model/activities/experiment/packet';
 import { quietActivityKeys } from '@/model/activities/quiet-activities';
-import { findSocialLetter } from '@/model/envelopes/letter-store';
+import { findSocialLetter } from '@/model/letters/letter-store';
 import { findMessage } from '@/model/messages/history-merge';
 import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
 import { authorizeLegacyRtc } from '@/net/api/fence/call-signal-permit';

@@ -1,7 +1,7 @@
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { wrongReply } from '@/basics/wrong-reply';
-import { type IdeaCatalog, type PartnerIdea, parseIdeaCatalog } from '@/features/envelopes/ideas/catalogue';
-import type { EnvelopeMode } from '@/features/envelopes/look/envelope-styles';
+import { type IdeaCatalog, type PartnerIdea, parseIdeaCatalog } from '@/features/letters/ideas/catalogue';
+import type { EnvelopeMode } from '@/features/letters/look/envelope-styles';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { NativeAdminDraft } from '../form/draft-store';
 

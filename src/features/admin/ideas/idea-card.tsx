@@ -1,7 +1,7 @@
 import { Image, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import type { IdeaModel, IdeaMotif, PartnerIdea } from '@/features/envelopes/ideas/catalogue';
+import type { IdeaModel, IdeaMotif, PartnerIdea } from '@/features/letters/ideas/catalogue';
 import { showAlert } from '@/platform/alert-dialog';
 import { Button } from '@/ui/kit/controls/button';
 import type { Notice } from '@/ui/kit/hooks/use-task';

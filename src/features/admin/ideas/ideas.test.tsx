@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
-import { newIdea } from '@/features/envelopes/ideas/catalogue';
+import { newIdea } from '@/features/letters/ideas/catalogue';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { pressAlertButton } from '@/platform/alert-dialog.memory';

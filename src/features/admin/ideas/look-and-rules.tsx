@@ -1,4 +1,4 @@
-import type { IdeaSettings, IdeaTheme } from '@/features/envelopes/ideas/catalogue';
+import type { IdeaSettings, IdeaTheme } from '@/features/letters/ideas/catalogue';
 import { AdminChoices, AdminField, AdminToggle } from '../form/fields';
 import type { CatalogueDraft } from './catalogue-draft';
 

@@ -15,8 +15,8 @@ import {
 import { saveVoice } from '@/core/storage/media/voice-store';
 import { files } from '@/platform/files.memory';
 import { keyValueStore } from '@/platform/key-value-store.memory';
-import { socialLettersKey } from '../../envelopes/letter-store';
-import { letter } from '../../envelopes/letters.fixture';
+import { socialLettersKey } from '../../letters/letter-store';
+import { letter } from '../../letters/letters.fixture';
 import { loadLocalChatMessages, personalHistoryKeys } from './chat-loaders';
 import { chatClearedAt, clearLocalChat } from './clear-chat';
 import { fileKeysPrefix } from './file-keys';

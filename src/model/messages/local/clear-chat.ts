@@ -9,7 +9,7 @@ import { removeAttachment } from '@/core/storage/media/attachment-store';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
 import { removeVoice } from '@/core/storage/media/voice-store';
 import { keyValueStore } from '@/platform/key-value-store';
-import { listSocialLettersFor } from '../../envelopes/letter-store';
+import { listSocialLettersFor } from '../../letters/letter-store';
 import { saveHistoryDeletions } from '../deletion-marks';
 import { mergeHistories } from '../history-merge';
 import { type ChatMessage, historyKey } from '../message-records';

@@ -1,6 +1,6 @@
 import { isRecord } from '@/basics/record-checks';
-import { parseSocialState, type SocialState } from '@/model/envelopes/social-state';
-import { parseSupportControl, type SupportControl } from '@/model/envelopes/support-control';
+import { parseSocialState, type SocialState } from '@/model/letters/social-state';
+import { parseSupportControl, type SupportControl } from '@/model/letters/support-control';
 import { requireSignedIn } from '../access/session';
 import { mediaAbort } from '../client/media-slots';
 import type { ServerClient } from '../client/server-client';

@@ -1,9 +1,9 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { clearInvitationLink, pendingInvitationLink, watchInvitationLink } from '@/account/invitation-link';
 import { codeList } from '@/account/invitations/code-list';
 import { acceptInvitation } from '@/account/invitations/invitation-answer';
 import { watchInvitationNotices } from '@/account/invitations/invitation-progress';
+import { clearInvitationLink, pendingInvitationLink, watchInvitationLink } from '@/account/opening-link';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useHub } from '@/screens/shell/messenger-context';

@@ -8,8 +8,8 @@ import {
   peer,
   switchedOffAfter,
 } from '@/core/storage/media/media-device.fixture';
-import { saveSocialLetter } from '@/model/envelopes/letter-store';
-import { letter } from '@/model/envelopes/letters.fixture';
+import { saveSocialLetter } from '@/model/letters/letter-store';
+import { letter } from '@/model/letters/letters.fixture';
 import {
   loadLocalChatMessages,
   personalHistoryKeys,

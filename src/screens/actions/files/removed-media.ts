@@ -5,7 +5,7 @@ import { SIGN_IN_FIRST } from '@/core/crypto/profile/session-records';
 import { removeAttachment } from '@/core/storage/media/attachment-store';
 import { mediaRemovedKey, mediaRemovedKeys } from '@/core/storage/media/personal-media-guards';
 import { removeVoice } from '@/core/storage/media/voice-store';
-import { listSocialLettersFor } from '@/model/envelopes/letter-store';
+import { listSocialLettersFor } from '@/model/letters/letter-store';
 import { loadLocalChatMessages, personalHistoryKeys, removeLocalVideo } from '@/model/messages/local/chat-loaders';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
 import { keyValueStore } from '@/platform/key-value-store';

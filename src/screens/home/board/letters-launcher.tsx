@@ -1,5 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
-import { openSocial } from '@/chat/envelopes/social-runtime';
+import { openSocial } from '@/chat/letters/social-runtime';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';

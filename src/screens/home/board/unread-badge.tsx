@@ -1,5 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { useSocialRuntime } from '@/chat/envelopes/use-social-runtime';
+import { useSocialRuntime } from '@/chat/letters/use-social-runtime';
 import type { HomeAlertCounts } from '@/chat/personal/messenger/home-alerts';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';

@@ -1,5 +1,5 @@
 import { View } from 'react-native';
-import { clearLaunch } from '@/account/invitation-link';
+import { clearLaunch } from '@/account/opening-link';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';

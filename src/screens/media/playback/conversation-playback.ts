@@ -2,7 +2,7 @@ import { createListeners } from '@/basics/listeners';
 import { hasSameMembers } from '@/basics/same-members';
 import { within } from '@/basics/within';
 import { voiceMediaIdentity } from '@/core/storage/cache/media-resource-keys';
-import { emptyVoiceWaveform } from '@/model/envelopes/voice-waveform';
+import { emptyVoiceWaveform } from '@/model/letters/voice-waveform';
 import {
   createConversationVoiceActor,
   type VoiceActor,

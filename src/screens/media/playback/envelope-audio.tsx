@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { emptyVoiceWaveform, type VoiceWaveform } from '@/model/envelopes/voice-waveform';
+import { emptyVoiceWaveform, type VoiceWaveform } from '@/model/letters/voice-waveform';
 import { appState } from '@/platform/app-state';
 import { files } from '@/platform/files';
 import { createVoicePlayer, prepareVoicePlayback, type VoicePlayer, type VoiceStatus } from '@/platform/voice-player';

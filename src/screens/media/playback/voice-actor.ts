@@ -6,7 +6,7 @@ import {
   emptyVoiceWaveform,
   type VoiceWaveform,
   voiceSampleAmplitude,
-} from '@/model/envelopes/voice-waveform';
+} from '@/model/letters/voice-waveform';
 import { appState } from '@/platform/app-state';
 import { files } from '@/platform/files';
 import { createVoicePlayer, prepareVoicePlayback, type VoicePlayer, type VoiceStatus } from '@/platform/voice-player';

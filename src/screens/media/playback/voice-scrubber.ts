@@ -1,5 +1,5 @@
 import { within } from '@/basics/within';
-import { VOICE_WAVEFORM_BINS } from '@/model/envelopes/voice-waveform';
+import { VOICE_WAVEFORM_BINS } from '@/model/letters/voice-waveform';
 
 /** The finger has decided where it goes. */
 const DECIDED = 6;

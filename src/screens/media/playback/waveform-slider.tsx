@@ -3,7 +3,7 @@ import { type GestureResponderEvent, StyleSheet } from 'react-native';
 import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import type { VoiceWaveform } from '@/model/envelopes/voice-waveform';
+import type { VoiceWaveform } from '@/model/letters/voice-waveform';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { Path, Svg } from '@/ui/kit/icons/svg';
 import { PlainTouch } from '@/ui/kit/light/plain-touch';

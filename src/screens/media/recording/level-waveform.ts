@@ -1,5 +1,5 @@
 import { VOICE_MAX_MS } from '@/core/formats/voice-message';
-import { VOICE_WAVEFORM_BINS } from '@/model/envelopes/voice-waveform';
+import { VOICE_WAVEFORM_BINS } from '@/model/letters/voice-waveform';
 import type { VoiceRecorderHandle } from './voice-recorder';
 
 const SAMPLE_MS = 100;

@@ -14,7 +14,7 @@ import { chatHistoryKey } from '@/core/crypto/profile/stored-keys';
 import { parseStatusStory } from '@/core/formats/special-content';
 import { storedList } from '@/core/storage/history/group-history';
 import { readLocalHistory } from '@/core/storage/history/history-envelope';
-import { parseSocialLetters } from '@/model/envelopes/social-letter';
+import { parseSocialLetters } from '@/model/letters/social-letter';
 import { parsePersonalDeletionCommand } from '@/model/messages/deletion-marks';
 import { type GroupSecureLifecycle, parseGroupSecureLifecycle } from '@/model/messages/groups/group-record';
 import { type PendingLocationChange, parseLocationUpdate, parsePendingLocation } from '@/model/messages/live-location';

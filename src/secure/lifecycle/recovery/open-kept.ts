@@ -5,7 +5,7 @@ import { open, type PeerPacket, type SealedBox } from '@/core/crypto/sealed-pack
 import { unwrapStory } from '@/core/crypto/story-packets';
 import { type Attachment, parseAttachment } from '@/core/formats/attachment';
 import { parseVoice, type VoiceMessage } from '@/core/formats/voice-message';
-import { parseSocialContent } from '@/model/envelopes/social-letter';
+import { parseSocialContent } from '@/model/letters/social-letter';
 import { decodeGroupArchive } from '@/model/messages/groups/group-wire';
 import type { LegacyArchiveDescriptor, LegacyArchiveSource } from '@/secure/protocol/journals/legacy-archive-records';
 import {

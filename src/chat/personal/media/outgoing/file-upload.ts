@@ -1,10 +1,10 @@
 import { isAbortError } from '@/basics/abort';
-import { isExactRecord, isRecord, type UnknownRecord } from '@/basics/record-checks';
+import { isRecord } from '@/basics/record-checks';
 import { wrongReply } from '@/basics/wrong-reply';
 import { type PeerPacket, seal } from '@/core/crypto/sealed-packets';
 import { type Attachment, FILE_MAX_BYTES, parseAttachment } from '@/core/formats/attachment';
 import { ENVELOPE_BUNDLE_MIME, FILE_PART_BYTES } from '@/core/formats/attachment-limits';
-import { type SealedFilePart, supportsFilePartBinary } from '@/core/formats/file-part-batch';
+import type { SealedFilePart } from '@/core/formats/file-part-batch';
 import { writeMediaPartBatches } from '@/core/formats/part-pipelines';
 import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
 import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
@@ -14,6 +14,7 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { randomBytes } from '@/platform/random';
 import { checkSecureChat } from '@/secure/protocol/chat/active-rule';
+import { acceptedBatches, requireTaken } from '../../../media/transfer/part-exchange';
 import type { ReelSendHandle } from '../../../media/transfer/send-progress';
 import { guardTransfer } from '../../../media/transfer/transfer-guard';
 import { withMediaTransfer } from '../../../media/transfer/transfer-slots';
@@ -175,13 +176,6 @@ async function post(
   requireTaken(await server.putFileParts(id, sealed, { signal, binary: batches === 'binary', trace }), sealed);
 }
 
-/** The server names the parts that it has stored of a batch. */
-export function requireTaken(reply: unknown, sealed: readonly SealedFilePart[]): void {
-  const { ok, uploaded }: UnknownRecord = isRecord(reply) ? reply : {};
-  const isTaken = ok === true && Array.isArray(uploaded) && uploaded.join() === sealed.map(({ part }) => part).join();
-  if (!isTaken) throw wrongReply();
-}
-
 /** A larger file than usual needs the server's leave. */
 function mediaKindOf({ type, data }: PeerPacket, attachment: Attachment): 'video' | 'envelope' | undefined {
   if (type === 'social' && data.bundle && attachment.bytes > FILE_MAX_BYTES) return 'envelope';
@@ -198,18 +192,4 @@ function parseStart(reply: unknown): FileStart {
     takesAnnouncements: progressiveFile === 1,
     batches: acceptedBatches(reply),
   };
-}
-
-/** How a server takes two parts in one request, as it says at the start of an upload. */
-export function acceptedBatches({
-  filePartBatch: offer,
-  filePartBinaryBatch,
-}: UnknownRecord): 'json' | 'binary' | undefined {
-  const takesBatches =
-    isExactRecord(offer, ['v', 'maxParts', 'maxBodyBytes']) &&
-    offer.v === 1 &&
-    offer.maxParts === 2 &&
-    offer.maxBodyBytes === 1_500_000;
-  if (!takesBatches) return undefined;
-  return supportsFilePartBinary(filePartBinaryBatch) ? 'binary' : 'json';
 }

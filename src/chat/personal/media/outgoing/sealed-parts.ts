@@ -7,6 +7,7 @@ import { attachmentPrefix, loadFilePart } from '@/core/storage/media/attachment-
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import type { MediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
+import { LONGEST_PART } from '../../../media/transfer/part-exchange';
 import type { Conversation } from '../../conversation/conversation';
 
 /** One attempt to upload the file of an own message or envelope. */
@@ -19,9 +20,6 @@ export type FileUpload = {
   /** Fails when the attempt may not go on. */
   check(signal?: AbortSignal): void;
 };
-
-/** Hex characters of a sealed part that the server takes. */
-export const LONGEST_PART = 710_000;
 
 /** Where a sealed part waits for the server; without `index`, what the keys of all begin with. */
 export function sealedPartKey({ identity, peer }: Conversation, id: string, index: number | '' = ''): string {

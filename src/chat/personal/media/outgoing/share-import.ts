@@ -4,6 +4,7 @@ import { saveAttachment } from '@/core/storage/media/attachment-store';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage } from '@/model/messages/message-records';
+import type { SealedPartReader } from '../../../media/transfer/part-exchange';
 import type { Conversation } from '../../conversation/conversation';
 import { parsePacketContent } from '../../reception/packet-content';
 import { isMessagePacket } from '../../transport/packet-kinds';
@@ -18,9 +19,6 @@ export type PersonalShareJob = {
   readonly target: { readonly kind: string; readonly id: string; readonly epoch?: string };
   readonly header: SealedBox;
 };
-
-/** Gives a sealed part of the file; nothing for one that is still to be sealed. */
-export type SealedPartReader = (index: number) => Promise<SealedBox | undefined>;
 
 const WRONG_CONTENT = 'Неверное содержимое конверта.';
 

@@ -1,0 +1,71 @@
+import { StyleSheet } from 'react-native';
+import { useSocialRuntime } from '@/chat/letters/use-social-runtime';
+import { t } from '@/core/i18n/language';
+import { visibleError } from '@/core/i18n/readable-errors';
+import { useLanguage } from '@/core/i18n/use-language';
+import { SectionText } from '@/ui/kit/text/section-text';
+import type { EnvelopePalette, EnvelopeStyleId } from '../look/envelope-styles';
+import { SupportMailboxButton } from '../look/mailbox-button';
+import type { MailboxSelection } from './selection';
+
+type SelectionFooterProps = {
+  selection: MailboxSelection;
+  /** Only favourites are listed. */
+  areFavorites: boolean;
+  palette: EnvelopePalette;
+  themeId: EnvelopeStyleId;
+  onBack: () => void;
+};
+
+/** What can be done with the letters that were chosen. */
+export function SelectionFooter({ selection, areFavorites, palette, themeId, onBack }: SelectionFooterProps) {
+  useLanguage();
+  const isOnline = useSocialRuntime(({ online }) => online);
+  const { selected, confirm, busy, error } = selection;
+  const button = { palette, themeId };
+  const hasNone = selected.length === 0;
+  return (
+    <>
+      <SectionText matchIos accessibilityLiveRegion="polite" style={[styles.line, { color: palette.ink }]}>
+        {`${t('Выбрано:')} ${selected.length}`}
+      </SectionText>
+      {error !== '' && (
+        <SectionText matchIos role="alert" style={[styles.line, { color: palette.ink }]}>
+          {t(visibleError(error))}
+        </SectionText>
+      )}
+      {confirm ? (
+        <>
+          <SectionText matchIos style={[styles.line, { color: palette.ink }]}>
+            {t('Удалить у себя?')}
+          </SectionText>
+          <SupportMailboxButton
+            {...button}
+            label={t('Подтвердить удаление')}
+            disabled={busy}
+            onPress={() => void selection.apply('delete')}
+          />
+        </>
+      ) : (
+        <>
+          <SupportMailboxButton
+            {...button}
+            label={t(areFavorites ? 'Убрать из избранного' : 'В избранное')}
+            disabled={busy || hasNone}
+            onPress={() => void selection.apply(areFavorites ? 'remove' : 'add')}
+          />
+          <SupportMailboxButton
+            {...button}
+            secondary
+            label={t('Удалить выбранные')}
+            disabled={busy || hasNone || !isOnline}
+            onPress={() => selection.setConfirm(true)}
+          />
+        </>
+      )}
+      <SupportMailboxButton {...button} secondary label={t('Отмена')} disabled={busy} onPress={onBack} />
+    </>
+  );
+}
+
+const styles = StyleSheet.create({ line: { fontSize: 15, lineHeight: 20, textAlign: 'center' } });
