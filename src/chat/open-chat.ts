@@ -113,8 +113,11 @@ export type OpenChat = {
   preparedMediaContext(
     message: AnyMessage,
   ): Promise<PreparedMediaContext | undefined> | PreparedMediaContext | undefined;
-  /** Fetches a file again that couldn't be had. */
-  retryIncomingAttachment(id: string, author?: string): Promise<void>;
-  /** Whether a file that isn't here can't be had any more. */
-  isFileGone(message: AnyMessage): boolean;
+  /** The files that aren't here yet. */
+  readonly incomingFiles: {
+    /** Fetches one again that couldn't be had. */
+    retry(id: string, author?: string): Promise<void>;
+    /** Whether one can't be had any more. */
+    isGone(message: AnyMessage): boolean;
+  };
 };

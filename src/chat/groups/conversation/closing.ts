@@ -1,5 +1,3 @@
-import { clearGroupMediaPrefetch } from '../files/part-prefetch';
-import { invalidateGroupPreviews } from '../video/video-preview';
 import type { GroupConversation } from './group-conversation';
 
 export const closingOperations = {
@@ -7,18 +5,13 @@ export const closingOperations = {
   close(this: GroupConversation): void {
     if (this.closed) return;
     if (this.hub.outgoingVideoParts?.conversation === this) this.hub.outgoingVideoParts = undefined;
-    this.hub.pendingMedia.remove(this);
-    clearGroupMediaPrefetch(this);
-    invalidateGroupPreviews(this);
     // First: each message that gives up its place looks for another one to send.
     this.closed = true;
     this.departures.close();
     this.detachSecure();
     this.stopWakes();
     this.mediaController.abort();
-    this.receiveController.abort();
-    this.progressiveRetryAt.clear();
-    this.progressiveBackoff.clear();
+    this.incomingFiles.pause();
     this.reservedPending.clear();
     this.mediaLoads.clear();
   },

@@ -19,9 +19,9 @@ import { deletionLogOperations } from '../deletion/deletion-log';
 import { localCleanupOperations } from '../deletion/local-cleanup';
 import { statusAndReadersOperations } from '../deletion/status-and-readers';
 import { filesOnDeviceOperations } from '../files/files-on-device';
+import { IncomingFiles } from '../files/incoming-files';
 import { mediaAccessOperations } from '../files/media-access';
 import { mediaFetchOperations } from '../files/media-fetch';
-import { pendingFilesOperations } from '../files/pending-files';
 import { preparedFilesOperations } from '../files/prepared-files';
 import { serverPartsOperations } from '../files/server-parts';
 import { shareImportOperations } from '../files/share-import';
@@ -95,7 +95,6 @@ const areas = [
   deleteMessagesOperations,
   localCleanupOperations,
   clearHistoryOperations,
-  pendingFilesOperations,
   filesOnDeviceOperations,
   preparedFilesOperations,
   mediaAccessOperations,
@@ -201,15 +200,9 @@ export class GroupConversation implements OpenChat {
 
   readonly mediaLoads = new CancellableMediaLoads();
   readonly mediaController = new AbortController();
-  /** Replaced at every pause. */
-  receiveController = new AbortController();
-  readonly progressiveReceives = new Set<string>();
-  readonly progressiveRetryAt = new Map<string, number>();
-  /** The files that the server has said to be gone for good. */
-  readonly goneFiles = new Set<string>();
-  readonly progressiveBackoff = new Map<string, { parts: number; delay: number }>();
-  readonly restoredLocalReady = new Set<string>();
   readonly preparedInvalidations = new Map<string, MediaMessageRef>();
+
+  readonly incomingFiles = new IncomingFiles(this);
 
   /** The last answers, as long as they hold. */
   workIndex?: GroupWorkIndex;

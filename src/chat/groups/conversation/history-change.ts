@@ -3,9 +3,7 @@ import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/gr
 import { groupMessageBelongsTo } from '@/model/messages/groups/group-messages';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
-import { clearGroupMediaPrefetch } from '../files/part-prefetch';
 import { continues } from '../hub/directory-merge';
-import { groupPreviewKey, invalidateGroupPreviews } from '../video/video-preview';
 import type { GroupConversation } from './group-conversation';
 import { type GroupControl, type GroupHistoryRecord, NOT_A_MEMBER } from './history-record';
 import { rewriteHistory } from './stored-history';
@@ -112,34 +110,6 @@ export const historyChangeOperations = {
     this.applied = record;
 
     this.reservePending();
-    dropFinishedDownloads(this);
+    this.incomingFiles.dropFinished();
   },
 };
-
-/** Ends the waiting, the fetching ahead and the early playing of files that are no longer on their way. */
-function dropFinishedDownloads(chat: GroupConversation): void {
-  if (chat.progressiveRetryAt.size) {
-    const { downloads } = chat.pendingWork();
-    const pending = new Set(downloads.filter(message => chat.pendingFile(message)).map(groupMessageKey));
-    for (const key of chat.progressiveRetryAt.keys()) {
-      if (pending.has(key)) continue;
-      chat.progressiveRetryAt.delete(key);
-      chat.progressiveBackoff.delete(key);
-    }
-    chat.startPendingMedia();
-  }
-  const isComing = (message: GroupMessage) =>
-    !chat.readOnly && message.remote && !message.serverDeleted && !chat.localMediaRemoved.has(groupMessageKey(message));
-  const coming = (nameOf: (message: GroupMessage) => string) => {
-    let names: Set<string> | undefined;
-    return (name: string) => {
-      names ??= new Set(chat.pendingWork().downloads.filter(isComing).map(nameOf));
-      return names.has(name);
-    };
-  };
-  invalidateGroupPreviews(chat, coming(groupPreviewKey));
-  clearGroupMediaPrefetch(
-    chat,
-    coming(message => `${groupMessageKey(message)}:${message.remote!.wireId}`),
-  );
-}

@@ -38,7 +38,7 @@ export const lifecycleOperations = {
     }
     if (this.readOnly) {
       this.departures.close();
-      this.pausePendingMedia();
+      this.incomingFiles.pause();
       this.stopWakes();
     }
     if (sameRecord(this.localLifecycle, lifecycle)) return;

@@ -28,7 +28,7 @@ export const loadingOperations = {
       this.damage = undefined;
       this.attachSecure();
     }
-    await this.restoreLocalReadyMedia();
+    this.incomingFiles.findComplete();
     if (this.videoStagesChecked || this.readOnly) return;
     this.runs('video stages', () => recoverVideoStages(this)).catch(() => {});
   },

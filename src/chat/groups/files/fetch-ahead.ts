@@ -1,3 +1,4 @@
+import type { Called } from '@/basics/class-operations';
 import { decodeBase64 } from '@/core/crypto/codecs';
 import { parseAttachment, parseFilePart } from '@/core/formats/attachment';
 import { readMediaPartGroups, readMediaParts } from '@/core/formats/part-pipelines';
@@ -9,9 +10,11 @@ import { groupMediaPrefetch } from './part-prefetch';
 import { createGroupPrefetchDisk } from './prefetch-disk';
 import { isPeerFilm, prefetchKey } from './remote-file';
 
+type FetchingChat = Called<GroupConversation, 'hub' | 'assertPendingAccess' | 'fetchArchiveParts' | 'openArchivePart'>;
+
 /** Fetches what is there already of a file that its sender is still uploading. Does nothing while another file has the place. */
 export async function fetchAhead(
-  chat: GroupConversation,
+  chat: FetchingChat,
   message: GroupMessage,
   uploaded: readonly number[],
   signal: AbortSignal,

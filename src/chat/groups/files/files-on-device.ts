@@ -1,17 +1,12 @@
 import { parseAttachment } from '@/core/formats/attachment';
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import type { PreparedMediaContext } from '@/core/storage/media/prepared-media';
-import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import type { GroupMessage } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { changeComing, withFile } from './stored-message';
 import { readStoredPart } from './stored-parts';
 
 export const filesOnDeviceOperations = {
-  /** Files that are complete on the device need no fetching. Looks for them in the background. */
-  async restoreLocalReadyMedia(this: GroupConversation): Promise<void> {
-    if (!this.closed) this.runs('files on the device', () => findComplete(this));
-  },
-
   /** Nothing unless it is here whole. */
   async locallySavedAttachment(
     this: GroupConversation,
@@ -46,21 +41,6 @@ export const filesOnDeviceOperations = {
     });
   },
 };
-
-/** Goes on to the next message when one fails: that is fetched, or tried again when somebody opens it. */
-async function findComplete(chat: GroupConversation): Promise<void> {
-  for (const message of chat.pendingWork().downloads) {
-    const { attachment } = message;
-    if (!attachment) continue;
-    const key = groupMessageKey(message);
-    const file = `${key}:${attachment.digest}`;
-    if (chat.restoredLocalReady.has(file) || chat.progressiveReceives.has(key)) continue;
-    chat.restoredLocalReady.add(file);
-    try {
-      if (await chat.locallySavedAttachment(message)) await chat.markLocalAttachmentReady(message);
-    } catch {}
-  }
-}
 
 /** The stored parts, put together; nothing as soon as one is missing. */
 async function joinStored(

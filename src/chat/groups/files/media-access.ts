@@ -6,6 +6,7 @@ import { parseVoice, type VoiceMessage } from '@/core/formats/voice-message';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
+import { askFileStatus } from './file-status';
 import { groupMediaPrefetch } from './part-prefetch';
 import { CONTENT_CHANGED } from './prepared-files';
 import { prefetchKey } from './remote-file';
@@ -34,7 +35,7 @@ export const mediaAccessOperations = {
         this.assertMessageAvailable(held);
         return { meta: parseAttachment(held.attachment), bytes: saved.bytes };
       }
-      const { ready } = await this.pendingFileStatus(message, false, signal);
+      const { ready } = await askFileStatus(this, message, false, signal);
       if (!ready) throw new Error('Файл ещё загружается.');
       groupMediaPrefetch(this, prefetchKey(message))?.committed();
     }

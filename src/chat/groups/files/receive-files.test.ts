@@ -1,8 +1,8 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { temporaryDirectoryBytes } from '@/core/storage/cache/temporary-cache';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
-import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import type { GroupMessage } from '@/model/messages/message-records';
 import { files } from '@/platform/files';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { groupOf, newGroupChat, newHub, newPerson, refusal } from '../groups.fixture';
@@ -24,10 +24,24 @@ async function start(more: Partial<GroupMessage> = {}) {
   file.message = { ...file.message, ...more };
   const served = serveFiles(server, [file]);
   await chat.commit([file.message]);
-  return { ...opened, group, file, served, key: groupMessageKey(file.message) };
+  return { ...opened, group, file, served };
 }
 
 const shown = (chat: GroupConversation) => chat.messages[0]!;
+
+/** In how many milliseconds the chat wants to fetch its next file. */
+function pauseOf({ hub, incomingFiles }: GroupConversation): number {
+  const ask = vi.spyOn(hub.pendingMedia, 'set').mockReturnValue();
+  incomingFiles.start();
+  const at = ask.mock.lastCall?.[1] ?? Number.POSITIVE_INFINITY;
+  ask.mockRestore();
+  return at - Date.now();
+}
+
+function stopClock(): void {
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+}
 
 /** `toEqual` takes a second for them. */
 function requireSame(bytes: Uint8Array, expected: Uint8Array): void {
@@ -42,7 +56,7 @@ async function kept(chat: GroupConversation): Promise<number> {
 
 test('a file is fetched and confirmed, and opens without the server from then on', async () => {
   const { chat, group, server, file, served } = await start();
-  chat.startPendingMedia();
+  chat.incomingFiles.start();
   await vi.waitFor(() => expect(server.sent(ACK)).toHaveLength(1));
   expect(server.sent(ACK)).toEqual([
     { items: [{ groupId: group.id, sender: boris.publicKey, id: file.message.remote!.wireId }] },
@@ -55,58 +69,58 @@ test('a file is fetched and confirmed, and opens without the server from then on
 });
 
 test('what is there of a file that is still being uploaded is fetched ahead, and not again', async () => {
-  const { chat, file, served, key } = await start();
+  const { chat, file, served } = await start();
+  stopClock();
   const { wireId } = file.message.remote!;
   const delays: number[] = [];
   for (const uploaded of [[], [1], [1], [1], [1], [1]]) {
     served.uploaded[wireId] = uploaded;
-    await chat.finishPendingMedia(shown(chat));
-    delays.push(chat.progressiveBackoff.get(key)!.delay);
+    await chat.incomingFiles.fetch(shown(chat));
+    delays.push(pauseOf(chat));
   }
   expect(delays).toEqual([2000, 2000, 4000, 8000, 15_000, 15_000]);
   expect([served.reads, shown(chat).mediaDownload]).toEqual([[[1]], 'pending']);
   await expect(chat.attachmentData(shown(chat))).rejects.toThrow('Файл ещё загружается.');
   served.uploaded[wireId] = undefined;
-  await chat.finishPendingMedia(shown(chat));
+  await chat.incomingFiles.fetch(shown(chat));
   expect([served.reads, shown(chat).mediaDownload]).toEqual([[[1], [0]], undefined]);
 });
 
 test('after a failure it is tried again later and later, and only by the user when the file is gone', async () => {
-  const { chat, server, key } = await start();
+  const { chat, server } = await start();
+  stopClock();
   const answer = server.answers[STATUS]!;
   const fail = async (status: number) => {
     server.answers[STATUS] = () => {
       throw refusal(status);
     };
-    const before = Date.now();
-    await chat.finishPendingMedia(shown(chat));
+    await chat.incomingFiles.fetch(shown(chat));
     expect(shown(chat).mediaDownload).toBe('failed');
-    return Math.floor((chat.progressiveRetryAt.get(key)! - before) / 5000) * 5000;
+    return pauseOf(chat);
   };
   expect([await fail(500), await fail(500)]).toEqual([15_000, 30_000]);
-  expect(chat.isFileGone(shown(chat))).toBe(false);
+  expect(chat.incomingFiles.isGone(shown(chat))).toBe(false);
   expect(await fail(410)).toBe(Number.POSITIVE_INFINITY);
-  expect(chat.isFileGone(shown(chat))).toBe(true);
-  chat.startPendingMedia();
+  expect(chat.incomingFiles.isGone(shown(chat))).toBe(true);
+  chat.incomingFiles.start();
   server.answers[STATUS] = answer;
-  await chat.retryIncomingAttachment(shown(chat).id);
+  await chat.incomingFiles.retry(shown(chat).id);
   await vi.waitFor(() => expect(shown(chat)).not.toHaveProperty('mediaDownload'));
 });
 
 test('an app that leaves the screen breaks the fetching off, which is no failure', async () => {
-  const { chat, hub, served, key } = await start();
+  const { chat, hub, served } = await start();
   let isOnScreen = true;
   hub.hooks.canPollMedia = () => isOnScreen;
   served.before = async () => {
     isOnScreen = false;
     hub.pausePendingMedia();
   };
-  chat.startPendingMedia();
-  await vi.waitFor(() => expect([served.reads.length, chat.progressiveReceives.size]).toEqual([1, 0]));
-  expect([shown(chat).mediaDownload, chat.progressiveBackoff.has(key)]).toEqual(['pending', false]);
+  await chat.incomingFiles.fetch(shown(chat));
+  expect([served.reads.length, shown(chat).mediaDownload]).toEqual([1, 'pending']);
   served.before = async () => {};
   isOnScreen = true;
-  chat.startPendingMedia();
+  chat.incomingFiles.start();
   await vi.waitFor(() => expect(shown(chat)).not.toHaveProperty('mediaDownload'));
 });
 
@@ -166,7 +180,7 @@ test.each([
 test('a kill at any write leaves a file that comes in whole after the next start', async () => {
   for (let landed = 0, isOver = false; !isOver; landed++) {
     const { chat, group, hub, server, file } = await start();
-    isOver = (await withFailingWrite(landed, 'killed', () => chat.finishPendingMedia(shown(chat)))) <= landed;
+    isOver = (await withFailingWrite(landed, 'killed', () => chat.incomingFiles.fetch(shown(chat)))) <= landed;
     hub.close();
     const next = await newHub(server.client);
     await next.initialize();
@@ -180,7 +194,7 @@ test('a part that was damaged on the device is fetched again', async () => {
   const { chat, file, served } = await start();
   await chat.fetchRemoteMedia(shown(chat));
   await attachmentBlobs.set(`${chat.mediaPrefix(shown(chat))}part:1`, '{"kind":"rivu-local-media-plain"}');
-  await chat.finishPendingMedia(shown(chat));
+  await chat.incomingFiles.fetch(shown(chat));
   expect([shown(chat).mediaDownload, served.reads]).toEqual([undefined, [[0, 1], [1]]]);
   requireSame((await chat.attachmentData(shown(chat))).bytes, file.bytes);
 });

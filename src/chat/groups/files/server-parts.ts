@@ -1,3 +1,4 @@
+import type { Called } from '@/basics/class-operations';
 import { isRecord } from '@/basics/record-checks';
 import { sameKeys } from '@/core/crypto/identity';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
@@ -60,7 +61,7 @@ export const serverPartsOperations = {
 };
 
 /** How the server names the file of a message. */
-export function placeOf({ summary, epoch }: GroupConversation, { remote }: GroupMessage) {
+export function placeOf({ summary, epoch }: Called<GroupConversation, 'summary' | 'epoch'>, { remote }: GroupMessage) {
   return { groupId: summary.id, epoch, sender: remote!.sender, id: remote!.wireId };
 }
 

@@ -1,3 +1,4 @@
+import type { Called } from '@/basics/class-operations';
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -13,7 +14,7 @@ export function hasSameFile(held: GroupMessage, message: GroupMessage): boolean 
  * its file; where it gives nothing, nothing is changed.
  */
 export async function changeComing(
-  chat: GroupConversation,
+  chat: Called<GroupConversation, 'change'>,
   message: GroupMessage,
   update: (held: GroupMessage) => GroupMessage | undefined,
   control?: GroupControl,

@@ -11,7 +11,7 @@ export const controlQueueOperations = {
   /** Sends what waits of all kinds, and goes on with files that are to be fetched. */
   async flush(this: GroupConversation): Promise<void> {
     if (this.readOnly) return;
-    this.startPendingMedia();
+    this.incomingFiles.start();
     this.kickPending();
     await withdrawUnanswered(this);
     await this.flushReadMarkers();

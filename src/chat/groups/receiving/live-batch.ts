@@ -1,3 +1,4 @@
+import type { Called } from '@/basics/class-operations';
 import { sharedTime } from '@/basics/shared-time';
 import { encodeUtf8 } from '@/core/crypto/codecs';
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
@@ -29,7 +30,7 @@ export const liveBatchOperations = {
       hub.emit();
       return undefined;
     }
-    this.startPendingMedia();
+    this.incomingFiles.start();
     const rows = items.map(item => ({ item, message: rejections.has(item) ? undefined : messageOf(this, item) }));
     await confirmDelivery(
       this,
@@ -124,7 +125,7 @@ function messageOf(chat: GroupConversation, { sender, id, kind }: GroupInboxRow)
 
 /** What tells the author of a message how far it has come. */
 export async function receiptFor(
-  chat: GroupConversation,
+  chat: Called<GroupConversation, 'packetWire'>,
   { id, author }: GroupMessage,
   stage: 'delivered' | 'read',
 ): Promise<GroupControl> {

@@ -1,4 +1,4 @@
-import { endPauses, pauseLeft } from '@/basics/pause';
+import { pauseLeft } from '@/basics/pause';
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { statusOf } from '@/net/api/client/request-errors';
@@ -26,8 +26,7 @@ export const retriesOperations = {
   /** The network is back: nothing that it cut off waits for its next turn. */
   goOnAfterOutage(this: GroupConversation): void {
     this.departures.goOn();
-    endPauses(this.progressiveRetryAt);
-    this.startPendingMedia();
+    this.incomingFiles.goOn();
   },
 
   /** Starts what is due of the own messages that wait. */

@@ -29,8 +29,7 @@ import { readReceiptsOperations } from '../changes/read-receipts';
 import { LiveLocations } from '../changes/shared-locations';
 import { storyDeletionMarks } from '../changes/story-deletion-marks';
 import { UnfinishedDeletions } from '../changes/unfinished-deletions';
-import { fileDownloadOperations } from '../media/incoming/file-download';
-import { incomingFilesOperations } from '../media/incoming/incoming-files';
+import { IncomingFiles } from '../media/incoming/incoming-files';
 import { IncomingVideos } from '../media/incoming/incoming-videos';
 import { fileUploadOperations } from '../media/outgoing/file-upload';
 import { localMediaOperations } from '../media/outgoing/local-media';
@@ -41,6 +40,7 @@ import { sharedVideoOperations } from '../media/outgoing/shared-video';
 import { streamingVideoOperations } from '../media/outgoing/streaming-video';
 import { deliveryReceiptsOperations } from '../reception/delivery-receipts';
 import { receivePacketOperations } from '../reception/receive-packet';
+import { finishSecureAttachment } from '../reception/secure-files';
 import { acceptMessageOperations } from '../sending/accept-message';
 import { outboxOperations } from '../sending/outbox';
 import { OutgoingLetters } from '../sending/outgoing-letters';
@@ -97,8 +97,6 @@ const areas = [
   localMediaOperations,
   shareImportOperations,
   sharedVideoOperations,
-  incomingFilesOperations,
-  fileDownloadOperations,
   streamingVideoOperations,
 ] as const;
 
@@ -165,12 +163,6 @@ export class Conversation implements OpenChat {
   readonly pausedUploads = new Set<string>();
   /** Own files that the peer has confirmed while they are still being uploaded. */
   readonly earlyReceipts = new Set<string>();
-  /** The files that are being fetched. */
-  readonly progressiveReceives = new Set<string>();
-  /** When a file may be fetched again by itself, by the steady clock. */
-  readonly progressiveRetryAt = new Map<string, number>();
-  /** The files that the server has said to be gone for good. */
-  readonly goneFiles = new Set<string>();
 
   /** The newest change of each live location of the peer whose message has yet to come. */
   readonly awaitedPositions = new Map<string, number>();
@@ -186,6 +178,10 @@ export class Conversation implements OpenChat {
   readonly foregroundDeliveryAcks = new Set<string>();
 
   readonly calls = new ConversationCalls(this);
+  readonly incomingFiles = new IncomingFiles(this, card => {
+    if (card.secureMedia && !card.deleted) return finishSecureAttachment(this, card);
+    return card.mediaV2 && this.incomingVideos.retry(card.id);
+  });
   readonly incomingVideos = new IncomingVideos(this);
   readonly outgoingVideos = new OutgoingVideos(this);
   readonly locations = new LiveLocations(this);

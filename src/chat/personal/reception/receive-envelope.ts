@@ -14,6 +14,7 @@ import {
 import { timeInChat } from '@/model/messages/arrival-time';
 import { reconcileSupport, reconcileTogether } from '../../letters/reconcile';
 import type { Conversation } from '../conversation/conversation';
+import { downloadFile } from '../media/incoming/file-download';
 import { parseFileStatus } from '../media/incoming/progressive-read';
 import type { SecureSource } from './receive-packet';
 import { asContent, RefusedContentError } from './refused-content';
@@ -77,7 +78,7 @@ async function storeLetter(
   if (received.length >= MOST_FROM_ONE) throw new RefusedContentError('Достигнут лимит: 500 конвертов.');
   if (attachment && !letter.secureRoom) {
     const takesBatches = attachment.parts > 1 && (await givesPairs(conversation, id, attachment));
-    await conversation.receiveFile(packet, attachment, { takesBatches, isKeptClosed: true });
+    await downloadFile(conversation, packet, attachment, { takesBatches, isKeptClosed: true });
   }
   await conversation.serialize(async () => {
     if (voice) await saveVoice(identity, peer, 'peer', id, voice);

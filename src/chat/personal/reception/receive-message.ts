@@ -11,6 +11,7 @@ import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import type { Conversation } from '../conversation/conversation';
+import { downloadFile } from '../media/incoming/file-download';
 import { pendingAttachmentMeta } from '../media/incoming/incoming-files';
 import type { MessageContent } from './packet-content';
 import type { ReceptionOptions } from './receive-packet';
@@ -24,7 +25,7 @@ export async function receiveMessage(
 ): Promise<boolean> {
   const { attachment, statusStory, profileCover } = content;
   if (attachment && !statusStory && !profileCover) {
-    return conversation.receiveProgressiveAttachment(packet, pendingAttachmentMeta(attachment), content);
+    return conversation.incomingFiles.receive(packet, pendingAttachmentMeta(attachment), content);
   }
   if (await isOutdated(conversation, content)) {
     await discard(conversation, packet.id);
@@ -92,7 +93,7 @@ async function store(
   const isWanted = async () =>
     !findMessage(conversation.messages, message) && !(await isDeletedHere(conversation, message));
   // Not in the chain: a file takes its time, and the chat goes on.
-  if (attachment && (await isWanted())) await conversation.receiveFile(packet, attachment);
+  if (attachment && (await isWanted())) await downloadFile(conversation, packet, attachment);
   return conversation.serialize(async () => {
     if (findMessage(conversation.messages, message)) return false;
     if (recording && (await isWanted())) await storeRecording(conversation, message.id, recording);

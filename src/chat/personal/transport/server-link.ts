@@ -1,4 +1,3 @@
-import { endPauses } from '@/basics/pause';
 import { isRecord } from '@/basics/record-checks';
 import { failureText } from '@/core/i18n/failure-text';
 import { accessClient } from '@/net/api/access/access-client';
@@ -32,7 +31,7 @@ export const serverLinkOperations = {
     }
     if (this.closed || this.server) return client.close();
     this.server = client;
-    this.resumePendingAttachments();
+    this.incomingFiles.start();
     resumeSecureAttachments(this);
     this.incomingVideos.mediaReceiverReady();
     this.outgoingVideos.finishDeliveredVideos();
@@ -45,10 +44,9 @@ export const serverLinkOperations = {
 
   /** The network is back: nothing that it cut off waits for its next turn. */
   goOnAfterOutage(this: Conversation): void {
-    endPauses(this.progressiveRetryAt);
     for (const retry of this.secureRetries.values()) retry.at = 0;
     this.departures.goOn();
-    this.resumePendingAttachments();
+    this.incomingFiles.goOn();
     this.incomingVideos.goOnAfterOutage();
     retrySecureAttachments(this);
   },

@@ -5,11 +5,11 @@ import { useHub } from '@/screens/shell/messenger-context';
 import { useChatPart } from '@/screens/shell/use-chat-part';
 
 /** The chat that has the media of its messages: a group's own, or that with `peerKey` once it is loaded. */
-export type ChatMediaSource = MediaSource & Partial<Pick<OpenChat, 'retryIncomingAttachment' | 'isFileGone'>>;
+export type ChatMediaSource = MediaSource & Partial<Pick<OpenChat, 'incomingFiles'>>;
 
 /** Whether the file of a message isn't here and can't be had any more. */
 export function useIsFileGone(source: ChatMediaSource | undefined, message: AnyMessage): boolean {
-  return useChatPart(() => message.mediaDownload !== undefined && !!source?.isFileGone?.(message));
+  return useChatPart(() => message.mediaDownload !== undefined && !!source?.incomingFiles?.isGone(message));
 }
 
 export function useMediaSource(

@@ -7,7 +7,7 @@ import { beginMediaTransferTrace, type MediaTransferTrace } from '@/core/storage
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { guardTransfer } from '../../../media/transfer/transfer-guard';
-import type { Conversation } from '../../conversation/conversation';
+import type { ChatCore } from '../../conversation/chat-core';
 import { isStalled, type ProgressiveRead } from './progressive-read';
 
 /** How the parts of a file can be read. */
@@ -23,7 +23,7 @@ export type DownloadOptions = {
 };
 
 type Download = {
-  readonly chat: Conversation;
+  readonly chat: ChatCore;
   readonly server: ServerClient;
   readonly id: string;
   readonly attachment: Attachment;
@@ -35,43 +35,41 @@ type Download = {
 const TOO_EARLY = 425;
 const NOT_ACCEPTABLE = 406;
 
-export const fileDownloadOperations = {
-  /** Fetches the file of a message or envelope of the peer. It is here whole afterwards, or not at all. */
-  async receiveFile(
-    this: Conversation,
-    { id }: Pick<PeerPacket, 'id'>,
-    attachment: Attachment,
-    { progressive, ready = false, takesBatches = false, isKeptClosed = false }: DownloadOptions = {},
-  ): Promise<void> {
-    const { server, identity, peer } = this;
-    if (!server) throw new Error('Сервер не подключён.');
-    const { bytes, parts } = attachment;
-    const check = guardTransfer(this, 'Сервер изменился. Повторите загрузку.');
-    const trace = beginMediaTransferTrace('receive', bytes);
-    const progress = beginMediaReceiveProgress(this, { from: 'peer', id }, bytes, parts);
-    const readGroup = groupReader({ chat: this, server, id, attachment, progressive, trace, check }, takesBatches);
-    try {
-      await receiveAttachment(identity, peer, id, attachment, singleReader(readGroup), {
-        signal: progressive?.signal ?? this.historySignal(),
-        // A part that was damaged here is fetched again: otherwise its file could never be had.
-        strict: false,
-        trace,
-        onPart: progress.part,
-        resume: ready,
-        isKeptClosed,
-        ...(progressive && { commit: (_signal, assertCurrent) => progressive.committed(assertCurrent) }),
-        ...(takesBatches && { readGroup }),
-      });
-      progress.finish();
-      trace.finish('ok');
-    } catch (error) {
-      // What has come stays on show until the sender goes on.
-      if (!isStalled(error)) progress.fail();
-      trace.finish(this.closed ? 'cancelled' : 'error');
-      throw error;
-    }
-  },
-};
+/** Fetches the file of a message or envelope of the peer. It is here whole afterwards, or not at all. */
+export async function downloadFile(
+  chat: ChatCore,
+  { id }: Pick<PeerPacket, 'id'>,
+  attachment: Attachment,
+  { progressive, ready = false, takesBatches = false, isKeptClosed = false }: DownloadOptions = {},
+): Promise<void> {
+  const { server, identity, peer } = chat;
+  if (!server) throw new Error('Сервер не подключён.');
+  const { bytes, parts } = attachment;
+  const check = guardTransfer(chat, 'Сервер изменился. Повторите загрузку.');
+  const trace = beginMediaTransferTrace('receive', bytes);
+  const progress = beginMediaReceiveProgress(chat, { from: 'peer', id }, bytes, parts);
+  const readGroup = groupReader({ chat, server, id, attachment, progressive, trace, check }, takesBatches);
+  try {
+    await receiveAttachment(identity, peer, id, attachment, singleReader(readGroup), {
+      signal: progressive?.signal ?? chat.historySignal(),
+      // A part that was damaged here is fetched again: otherwise its file could never be had.
+      strict: false,
+      trace,
+      onPart: progress.part,
+      resume: ready,
+      isKeptClosed,
+      ...(progressive && { commit: (_signal, assertCurrent) => progressive.committed(assertCurrent) }),
+      ...(takesBatches && { readGroup }),
+    });
+    progress.finish();
+    trace.finish('ok');
+  } catch (error) {
+    // What has come stays on show until the sender goes on.
+    if (!isStalled(error)) progress.fail();
+    trace.finish(chat.closed ? 'cancelled' : 'error');
+    throw error;
+  }
+}
 
 function groupReader(download: Download, takesBatches: boolean): PartGroupReader {
   const { chat, server, id, progressive, trace, check } = download;

@@ -12,10 +12,11 @@ import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
 import { ServerRequestError, statusOf } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
+import { AwaitedFiles } from '../../../awaited-files';
 import { guardTransfer } from '../../../media/transfer/transfer-guard';
 import { withMediaTransfer } from '../../../media/transfer/transfer-slots';
-import type { Conversation } from '../../conversation/conversation';
-import { finishSecureAttachment } from '../../reception/secure-files';
+import type { ChatCore } from '../../conversation/chat-core';
+import { downloadFile } from './file-download';
 import { isStalled, parseFileStatus, withProgressiveFileRead } from './progressive-read';
 
 type MessageId = Pick<ChatMessage, 'id'>;
@@ -33,17 +34,28 @@ export function pendingAttachmentMeta(attachment: Attachment): Attachment {
   return attachment.delivery ? attachment : { ...attachment, delivery: { v: 1 } };
 }
 
-export const incomingFilesOperations = {
-  /**
-   * Shows a file of the peer at once and fetches it. True when nothing is left to do for its packet. Otherwise that stays at
-   * the server until the file is here.
-   */
-  async receiveProgressiveAttachment(
-    this: Conversation,
+/** The files of the peer. Each is shown at once, and fetched behind its message while its sender may still upload it. */
+export class IncomingFiles {
+  private readonly files = new AwaitedFiles();
+
+  /** `fetchOther` fetches again what comes in another way than an ordinary file. */
+  constructor(
+    private readonly chat: ChatCore,
+    private readonly fetchOther: (card: ChatMessage) => Promise<void> | undefined,
+  ) {}
+
+  /** How many are being fetched. */
+  get fetching(): number {
+    return this.files.fetching;
+  }
+
+  /** True when nothing is left to do for the packet of a file. Otherwise that stays at the server until the file is here. */
+  async receive(
     packet: PeerPacket,
     attachment: Attachment,
     fields: { text: string } & MessageOptions,
   ): Promise<boolean> {
+    const { chat } = this;
     const { id, time } = packet;
     const card: ChatMessage = {
       id,
@@ -55,96 +67,152 @@ export const incomingFilesOperations = {
       receivedAt: Date.now(),
       status: 'delivered',
     };
-    const isNew = await this.serialize(async () => {
-      const held = findMessage(this.messages, card);
+    const isNew = await chat.serialize(async () => {
+      const held = findMessage(chat.messages, card);
       if (held) {
         assertSameFile(held, { ...card, time: timeInChat(time, held.time) });
         return false;
       }
-      await this.commit([card]);
-      return !findMessage(this.messages, card)?.deleted;
+      await chat.commit([card]);
+      return !findMessage(chat.messages, card)?.deleted;
     });
     if (isNew) {
-      promoteContact(this.peer, this.identity.publicKey).catch(() => {});
-      await this.hooks.processed(id);
+      promoteContact(chat.peer, chat.identity.publicKey).catch(() => {});
+      await chat.hooks.processed(id);
     }
-    const shown = findMessage(this.messages, card);
+    const shown = findMessage(chat.messages, card);
     if (shown && !shown.deleted && shown.mediaDownload) {
-      startIncomingAttachment(this, packet, attachment);
+      this.begin(packet, attachment);
       return false;
     }
-    await this.receivedReceipt(id, shown?.readAt !== undefined, false);
+    await chat.receivedReceipt(id, shown?.readAt !== undefined, false);
     return true;
-  },
+  }
 
   /** Goes on with the files that the chat still waits for. */
-  resumePendingAttachments(this: Conversation): void {
-    if (!mayReceive(this)) return;
-    for (const card of this.pendingWork().downloads) startIncomingAttachment(this, card, card.attachment!);
-  },
+  start(): void {
+    if (!mayReceive(this.chat)) return;
+    for (const card of this.chat.pendingWork().downloads) this.begin(card, card.attachment!);
+  }
+
+  /** The network is back: nothing that it cut off waits for its next turn. */
+  goOn(): void {
+    this.files.goOn();
+    this.start();
+  }
 
   /** Whether a file that isn't here can't be had any more. */
-  isFileGone(this: Conversation, { id, from }: Pick<ChatMessage, 'id' | 'from'>): boolean {
-    return from === 'peer' && this.goneFiles.has(id);
-  },
+  isGone({ id, from }: Pick<ChatMessage, 'id' | 'from'>): boolean {
+    return from === 'peer' && this.files.isLost(id);
+  }
 
   /** The user wants a file that couldn't be fetched. */
-  async retryIncomingAttachment(this: Conversation, id: string): Promise<void> {
-    this.assertOpen();
-    const card = findMessage(this.messages, { id, from: 'peer' });
-    if (card?.secureMedia && !card.deleted) return finishSecureAttachment(this, card);
-    if (card?.mediaV2) return this.incomingVideos.retry(id);
-    if (!card || !this.pendingWork().downloads.includes(card)) return;
-    this.progressiveRetryAt.delete(id);
-    await markDownload(this, id, 'pending');
-    startIncomingAttachment(this, card, card.attachment!);
-  },
-};
-
-/** Fetches a file that the chat shows, unless it is being fetched, has to wait, or others are before it. */
-function startIncomingAttachment(chat: Conversation, { id }: MessageId, attachment: Attachment): void {
-  const { progressiveReceives, progressiveRetryAt } = chat;
-  if (!mayReceive(chat) || progressiveReceives.has(id) || progressiveReceives.size >= MOST_DOWNLOADS) return;
-  if ((progressiveRetryAt.get(id) ?? 0) > performance.now()) return;
-  progressiveReceives.add(id);
-  void finishProgressiveAttachment(chat, { id }, attachment).then(() => {
-    progressiveReceives.delete(id);
-    chat.resumePendingAttachments();
-  });
-}
-
-/** One attempt to fetch a file. Then its sender and the server hear of it. It never fails: the message shows how it ended. */
-async function finishProgressiveAttachment(
-  chat: Conversation,
-  { id }: MessageId,
-  attachment: Attachment,
-): Promise<void> {
-  const { server, identity, peer } = chat;
-  if (!server) return;
-  const check = guardTransfer(chat, 'Подключение изменилось.');
-  try {
-    const isHere = await loadAttachment(identity, peer, 'peer', id, attachment, chat.historySignal()).then(
-      () => true,
-      () => false,
-    );
-    check();
-    // What the user has removed from this device counts as received.
-    const isRemoved = await isMediaRemoved(identity.publicKey, peer, { from: 'peer', id });
-    check();
-    if (!isHere && !isRemoved && !(await fetchFile(chat, server, id, attachment, check))) return;
-    await markDownload(chat, id, undefined);
-    chat.progressiveRetryAt.delete(id);
+  async retry(id: string): Promise<void> {
+    const { chat } = this;
+    chat.assertOpen();
     const card = findMessage(chat.messages, { id, from: 'peer' });
-    if (!card || card.deleted || !mayReceive(chat)) return;
-    await chat.receivedReceipt(id, card.readAt !== undefined, false);
-    await chat.hooks.processed(id);
-    if (mayReceive(chat)) await server.ack(peer, id);
-  } catch (error) {
-    if (!chat.closed) await noteFailure(chat, id, error).catch(() => {});
+    const other = card && this.fetchOther(card);
+    if (other !== undefined) return other;
+    if (!card || !chat.pendingWork().downloads.includes(card)) return;
+    this.files.endPause(id);
+    await markDownload(chat, id, 'pending');
+    this.begin(card, card.attachment!);
+  }
+
+  /** Fetches a file that the chat shows, unless it is being fetched, has to wait, or others are before it. */
+  private begin({ id }: MessageId, attachment: Attachment): void {
+    const { files } = this;
+    if (!mayReceive(this.chat) || files.isFetching(id) || this.fetching >= MOST_DOWNLOADS) return;
+    if (files.waitOf(id) > 0) return;
+    void files.fetch(id, () => this.finish(id, attachment)).then(() => this.start());
+  }
+
+  /** One attempt to fetch a file. Then its sender and the server hear of it. It never fails: the message shows how it ended. */
+  private async finish(id: string, attachment: Attachment): Promise<void> {
+    const { chat } = this;
+    const { server, identity, peer } = chat;
+    if (!server) return;
+    const check = guardTransfer(chat, 'Подключение изменилось.');
+    try {
+      const isHere = await loadAttachment(identity, peer, 'peer', id, attachment, chat.historySignal()).then(
+        () => true,
+        () => false,
+      );
+      check();
+      // What the user has removed from this device counts as received.
+      const isRemoved = await isMediaRemoved(identity.publicKey, peer, { from: 'peer', id });
+      check();
+      if (!isHere && !isRemoved && !(await this.fetch(server, id, attachment, check))) return;
+      await markDownload(chat, id, undefined);
+      this.files.endPause(id);
+      const card = findMessage(chat.messages, { id, from: 'peer' });
+      if (!card || card.deleted || !mayReceive(chat)) return;
+      await chat.receivedReceipt(id, card.readAt !== undefined, false);
+      await chat.hooks.processed(id);
+      if (mayReceive(chat)) await server.ack(peer, id);
+    } catch (error) {
+      if (!chat.closed) await this.noteFailure(id, error).catch(() => {});
+    }
+  }
+
+  /** False when the file can't be had yet. */
+  private async fetch(server: ServerClient, id: string, attachment: Attachment, check: () => void): Promise<boolean> {
+    const { chat } = this;
+    const { peer, hooks } = chat;
+    const signal = chat.historySignal();
+    const ask = async (askSignal: AbortSignal) => {
+      const reply = await server.fileStatus(peer, id, { signal: askSignal, includeParts: true });
+      check();
+      return parseFileStatus(reply, attachment.parts);
+    };
+    const status = await orWhenUnknown(ask(signal));
+    if (status?.ready === false) {
+      await orWhenUnknown(server.acknowledgeFileHeader(peer, id, signal));
+      check();
+      if (!status.isProgressive) {
+        this.files.pause(id, UPLOADING_MS);
+        return false;
+      }
+    }
+    if (!hooks.canReceiveMessage()) return false;
+    await markDownload(chat, id, 'pending');
+    await withMediaTransfer('receive', signal, async stepAside => {
+      check();
+      if (!hooks.canReceiveMessage()) throw new Error('Откройте чат для сохранения сообщения.');
+      const { ready = false, takesBatches = false } = status ?? {};
+      if (!status || ready) return downloadFile(chat, { id }, attachment, { ready, takesBatches });
+      await withProgressiveFileRead(signal, status, ask, stepAside, progressive =>
+        downloadFile(chat, { id }, attachment, { progressive, takesBatches }),
+      );
+    });
+    check();
+    return true;
+  }
+
+  /** When it is tried again, and what the message shows until then. */
+  private async noteFailure(id: string, error: unknown): Promise<void> {
+    const { chat, files } = this;
+    const isGone = GONE.includes(statusOf(error) ?? 0);
+    const { message } = error as Error;
+    const isDiskFull = readableStorageError(message) === STORAGE_FULL_NOTICE;
+    // What the server has of a file never changes: all of a wrong one would come again and again.
+    const isUpToUser = isGone || statusOf(error) === 403 || isDiskFull || isWrongFile(error);
+    files.pause(id, RETRY_MS);
+    if (isStalled(error)) return;
+    if (isDiskFull) {
+      chat.hooks.error(message);
+      await removeAttachment(chat.identity, chat.peer, 'peer', id).catch(() => {});
+    }
+    await markDownload(chat, id, 'failed');
+    // Only now has the message a button for that: on a full disk it may go without.
+    if (isUpToUser) files.pause(id, Number.POSITIVE_INFINITY);
+    if (!isGone) return;
+    files.lose(id);
+    chat.publishMessages();
   }
 }
 
-function mayReceive({ closed, server, hooks }: Conversation): boolean {
+function mayReceive({ closed, server, hooks }: ChatCore): boolean {
   return !closed && server !== undefined && hooks.canReceiveMessage();
 }
 
@@ -157,51 +225,12 @@ function assertSameFile(held: ChatMessage, card: ChatMessage): void {
 }
 
 /** Without a value the file is here. */
-function markDownload(chat: Conversation, id: string, mediaDownload: MediaDownload | undefined): Promise<void> {
+function markDownload(chat: ChatCore, id: string, mediaDownload: MediaDownload | undefined): Promise<void> {
   return chat.changeMessage({ id, from: 'peer' }, card => {
     if (!card.mediaDownload || card.mediaDownload === mediaDownload) return undefined;
     const { mediaDownload: _, ...complete } = card;
     return mediaDownload ? { ...card, mediaDownload } : complete;
   });
-}
-
-/** False when the file can't be had yet. */
-async function fetchFile(
-  chat: Conversation,
-  server: ServerClient,
-  id: string,
-  attachment: Attachment,
-  check: () => void,
-): Promise<boolean> {
-  const { peer, hooks } = chat;
-  const signal = chat.historySignal();
-  const ask = async (askSignal: AbortSignal) => {
-    const reply = await server.fileStatus(peer, id, { signal: askSignal, includeParts: true });
-    check();
-    return parseFileStatus(reply, attachment.parts);
-  };
-  const status = await orWhenUnknown(ask(signal));
-  if (status?.ready === false) {
-    await orWhenUnknown(server.acknowledgeFileHeader(peer, id, signal));
-    check();
-    if (!status.isProgressive) {
-      chat.progressiveRetryAt.set(id, performance.now() + UPLOADING_MS);
-      return false;
-    }
-  }
-  if (!hooks.canReceiveMessage()) return false;
-  await markDownload(chat, id, 'pending');
-  await withMediaTransfer('receive', signal, async stepAside => {
-    check();
-    if (!hooks.canReceiveMessage()) throw new Error('Откройте чат для сохранения сообщения.');
-    const { ready = false, takesBatches = false } = status ?? {};
-    if (!status || ready) return chat.receiveFile({ id }, attachment, { ready, takesBatches });
-    await withProgressiveFileRead(signal, status, ask, stepAside, progressive =>
-      chat.receiveFile({ id }, attachment, { progressive, takesBatches }),
-    );
-  });
-  check();
-  return true;
 }
 
 /** An older server knows nothing of the state of an upload. */
@@ -212,25 +241,4 @@ async function orWhenUnknown<Reply>(request: Promise<Reply>): Promise<Reply | un
     if (error instanceof ServerRequestError && error.status === 404) return undefined;
     throw error;
   }
-}
-
-/** When it is tried again, and what the message shows until then. */
-async function noteFailure(chat: Conversation, id: string, error: unknown): Promise<void> {
-  const isGone = GONE.includes(statusOf(error) ?? 0);
-  const { message } = error as Error;
-  const isDiskFull = readableStorageError(message) === STORAGE_FULL_NOTICE;
-  // What the server has of a file never changes: all of a wrong one would come again and again.
-  const isUpToUser = isGone || statusOf(error) === 403 || isDiskFull || isWrongFile(error);
-  chat.progressiveRetryAt.set(id, performance.now() + RETRY_MS);
-  if (isStalled(error)) return;
-  if (isDiskFull) {
-    chat.hooks.error(message);
-    await removeAttachment(chat.identity, chat.peer, 'peer', id).catch(() => {});
-  }
-  await markDownload(chat, id, 'failed');
-  // Only now has the message a button for that: on a full disk it may go without.
-  if (isUpToUser) chat.progressiveRetryAt.set(id, Number.POSITIVE_INFINITY);
-  if (!isGone) return;
-  chat.goneFiles.add(id);
-  chat.publishMessages();
 }

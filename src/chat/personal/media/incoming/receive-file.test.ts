@@ -38,7 +38,7 @@ test.each(['killed', 'one failure'] as const)(
       const packet = server.upload(before.identity.publicKey, idOf(1), file);
       writes = await withFailingWrite(landed, kind, async () => {
         await before.chat.receive(packet);
-        await eventually(() => expect(before.chat.progressiveReceives.size).toBe(0));
+        await eventually(() => expect(before.chat.incomingFiles.fetching).toBe(0));
       });
       before.chat.close();
       const isTaken = server.files.get(idOf(1))!.isTaken;
@@ -128,7 +128,7 @@ test('a sender who stops uploading does not keep the place of others', async () 
   const expectStates = (...states: unknown[]) =>
     eventually(async () => {
       await vi.advanceTimersByTimeAsync(500);
-      chat.resumePendingAttachments();
+      chat.incomingFiles.start();
       expect(shown.messages.map(({ mediaDownload }) => mediaDownload)).toEqual(states);
     });
   // Nothing has failed: the first two are still on their way.
@@ -158,15 +158,15 @@ test.each([
   await eventually(() => expect(shown.messages[0]?.mediaDownload).toBe('failed'));
   expect(shown.errors).toEqual(failure.message.startsWith('No space') ? [failure.message] : []);
   expect(storedParts().length > 0).toBe(failure instanceof ServerRequestError);
-  await eventually(() => expect(chat.isFileGone(shown.messages[0]!)).toBe(failure.message === 'Gone'));
+  await eventually(() => expect(chat.incomingFiles.isGone(shown.messages[0]!)).toBe(failure.message === 'Gone'));
 
   server.before = async () => {};
   const now = performance.now();
   const clock = vi.spyOn(performance, 'now').mockReturnValue(now + 16_000);
   await chat.receive(packet);
-  expect(chat.progressiveReceives.size).toBe(how === 'by itself' ? 1 : 0);
+  expect(chat.incomingFiles.fetching).toBe(how === 'by itself' ? 1 : 0);
   clock.mockRestore();
-  await chat.retryIncomingAttachment(idOf(1));
+  await chat.incomingFiles.retry(idOf(1));
   await eventually(() => expect(server.files.get(idOf(1))!.isTaken).toBe(true));
   await expectWhole(started, idOf(1), file);
 });
@@ -185,7 +185,7 @@ test('a file comes by itself when the disk was so full that its message could no
     throw new Error('No space left on device');
   };
   await chat.receive(packet);
-  await eventually(() => expect(chat.progressiveReceives.size).toBe(0));
+  await eventually(() => expect(chat.incomingFiles.fetching).toBe(0));
   delete keyValueStore.beforeWrite;
   server.before = async () => {};
   const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 16_000);
@@ -205,8 +205,7 @@ test('a file that the user removes while it comes is not fetched again', async (
   await chat.receive(packet);
   await eventually(() => expect(shown.messages[0]?.mediaDownload).toBe('failed'));
   const calls = server.calls.length;
-  chat.progressiveRetryAt.clear();
-  chat.resumePendingAttachments();
+  chat.incomingFiles.goOn();
   await eventually(() => expect(server.files.get(idOf(1))!.isTaken).toBe(true));
   expect([shown.messages[0]!.mediaDownload, server.calls.slice(calls)]).toEqual([undefined, ['envelope', 'ack']]);
   await expect(chat.attachmentData(shown.messages[0]!)).rejects.toThrow('Файл удалён на этом устройстве.');
@@ -225,7 +224,7 @@ test('a file that was deleted while it came leaves nothing behind', async () => 
   };
   await chat.receive(packet);
   await eventually(() => expect(deleting).toBeDefined());
-  await eventually(() => expect(chat.progressiveReceives.size).toBe(0));
+  await eventually(() => expect(chat.incomingFiles.fetching).toBe(0));
   expect([shown.messages, storedParts()]).toEqual([[], []]);
   expect(await chat.receive(packet)).toBe(true);
 });
