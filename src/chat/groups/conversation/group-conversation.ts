@@ -46,7 +46,7 @@ import { sendMessageOperations } from '../sending/send-message';
 import { submitOperations } from '../sending/submit';
 import { isStillWaiting, reasonOf } from '../sending/waiting-messages';
 import { wireOperations } from '../sending/wire';
-import type { GroupOutgoingState, GroupVideoReservation } from '../sending/wire-records';
+import type { GroupOutgoingState } from '../sending/wire-records';
 import { streamingSendOperations } from '../video/streaming-send';
 import { closingOperations } from './closing';
 import { historyChangeOperations } from './history-change';
@@ -130,7 +130,6 @@ export class GroupConversation implements OpenChat {
   readonly operations = createSerialQueue();
   /** What the chat says went wrong last. */
   error = '';
-  muted = false;
   /** The chat is on screen. */
   visible = false;
 
@@ -143,15 +142,10 @@ export class GroupConversation implements OpenChat {
   /** The stored record, as far as it belongs to this membership. Always replaced, never changed in place. */
   messages: readonly GroupMessage[] = [];
   controls: readonly GroupControl[] = [];
-  archiveControls: readonly GroupArchiveControl[] = [];
-  deletions: readonly GroupDeletionMarker[] = [];
-  deletionCursor = 0;
   /** Digests of rows in the inbox that made no sense, and are looked at once more. */
   readonly doubtfulRows = new Set<string>();
   /** By author and id. */
   localMediaRemoved: ReadonlySet<string> = new Set();
-  history?: GroupHistoryCursor | undefined;
-  localLifecycle?: GroupSecureLifecycle | undefined;
 
   composerTextLoaded = false;
   readonly reactionPreview = new PendingReactions<GroupMessage>(groupMessageKey, (message, reaction) => ({
@@ -178,7 +172,6 @@ export class GroupConversation implements OpenChat {
   sendWake?: ReturnType<typeof setTimeout> | undefined;
   /** Own messages whose files are being deleted: they are not sent. */
   readonly deletingMedia = new Set<string>();
-  readonly videoReservations = new Map<string, GroupVideoReservation>();
   videoStagesChecked = false;
 
   historyLoading = false;
@@ -247,6 +240,30 @@ export class GroupConversation implements OpenChat {
   /** Nothing can be sent: the group or the own part in it has ended, or is about to. */
   get readOnly(): boolean {
     return !isGroupActive(this.summary);
+  }
+
+  get muted(): boolean {
+    return this.applied?.muted ?? false;
+  }
+
+  get archiveControls(): readonly GroupArchiveControl[] {
+    return this.applied?.archiveControls ?? [];
+  }
+
+  get deletions(): readonly GroupDeletionMarker[] {
+    return this.applied?.deletions ?? [];
+  }
+
+  get deletionCursor(): number {
+    return this.applied?.deletionCursor ?? 0;
+  }
+
+  get history(): GroupHistoryCursor | undefined {
+    return this.applied?.history;
+  }
+
+  get localLifecycle(): GroupSecureLifecycle | undefined {
+    return this.applied?.secureLifecycle;
   }
 
   get isVisible(): boolean {

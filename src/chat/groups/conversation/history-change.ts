@@ -100,13 +100,7 @@ export const historyChangeOperations = {
     if (this.applied?.localMediaRemoved !== record.localMediaRemoved) {
       this.localMediaRemoved = new Set(record.localMediaRemoved?.map(groupMessageKey));
     }
-    this.muted = record.muted;
     summary.muted = record.muted;
-    this.localLifecycle = record.secureLifecycle;
-    this.history = record.history;
-    this.archiveControls = record.archiveControls ?? [];
-    this.deletions = record.deletions ?? [];
-    this.deletionCursor = record.deletionCursor ?? 0;
     this.applied = record;
 
     this.reservePending();

@@ -81,8 +81,13 @@ export const wireOperations = {
   },
 
   /** What is sent for an own message: built once, and the same at every attempt. */
-  async stableWire(this: GroupConversation, message: GroupMessage, signal?: AbortSignal): Promise<GroupOutboxRecord> {
-    const { hub, videoReservations } = this;
+  async stableWire(
+    this: GroupConversation,
+    message: GroupMessage,
+    signal?: AbortSignal,
+    reservation?: GroupVideoReservation,
+  ): Promise<GroupOutboxRecord> {
+    const { hub } = this;
     const { id, time, text, attachment, voice, recipientEpochs } = message;
     await this.assertLegacyWritable(this.stagesArchiveText(message));
     this.assertSending(signal);
@@ -100,7 +105,6 @@ export const wireOperations = {
     const kind = attachment ? 'attachment' : voice ? 'voice' : 'text';
     const content = attachment ? { attachment } : voice ? await voiceContent(this, message, signal) : { text };
     this.assertSending(signal);
-    const reservation = attachment && videoReservations.get(id);
     const data = { ...content, ...options };
     const wire = (await this.packetWire(kind, id, time, data, recipientEpochs, reservation)) as GroupOutboxRecord;
     this.assertSending(signal);

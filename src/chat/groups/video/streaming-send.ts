@@ -84,15 +84,13 @@ export const streamingSendOperations = {
       await close();
       check();
       await upload?.finish(bytes);
-      if (upload?.isUsable) this.videoReservations.set(id, upload.reservation);
       const queued = () => {
         isQueued = true;
         onQueued();
       };
       const text = attachmentLabel(attachment);
-      await this.send({ text, attachment, ...content }, queued, takeReservation(this, check), intent);
+      await this.send({ text, attachment, ...content }, queued, takeReservation(this, upload, check), intent);
     } finally {
-      this.videoReservations.delete(id);
       try {
         if (isStaged) await leaveStage(this, state, upload);
       } finally {
@@ -133,13 +131,17 @@ function keepParts(
 }
 
 /** Builds what is sent of the message on the parts that the server has already. */
-function takeReservation(chat: GroupConversation, check: () => void): PrepareGroupMedia {
+function takeReservation(
+  chat: GroupConversation,
+  upload: LiveVideoUpload | undefined,
+  check: () => void,
+): PrepareGroupMedia {
   return async (message, checkPlace) => {
     check();
-    const reservation = chat.videoReservations.get(message.id);
-    if (!reservation) return;
+    if (!upload?.isUsable) return;
+    const { reservation } = upload;
     if (message.secureCheckpoint) throw new GroupAudienceChangedError();
-    const wire = await chat.stableWire(message);
+    const wire = await chat.stableWire(message, undefined, reservation);
     checkPlace();
     if (wire.id !== reservation.id) throw new GroupAudienceChangedError();
   };
