@@ -7,9 +7,6 @@ export type Joined<Areas extends readonly object[], Sum = object> = Areas extend
     Joined<Rest, Sum & First>
   : Sum;
 
-/** Some members of such a class as its parts see them. An operation with type parameters loses them here. */
-export type Called<Class, Names extends keyof Class> = { readonly [Name in Names]: OmitThisParameter<Class[Name]> };
-
 /**
  * Gives a class the operations of its areas, each an object of methods written with `this: TheClass`. Two areas with an
  * operation of one name are refused: one of them would be lost without a word.

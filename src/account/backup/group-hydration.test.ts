@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { newGroupFile, serveFiles } from '@/chat/groups/files/files.fixture';
 import { groupOf, newGroupChat, newPerson } from '@/chat/groups/groups.fixture';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
+import { mediaPrefix } from '../../chat/groups/sending/blob-space';
 import { hydrateGroupsForBackup } from './group-hydration';
 
 const running = vi.hoisted(() => ({ hub: undefined as GroupHub | undefined }));
@@ -33,7 +34,7 @@ test('files that nobody has any more, or that aren’t what they claim to be, ar
   ]);
 
   expect(await hydrateGroupsForBackup(hub.identity, {})).toEqual(Array(4).fill('Friends'));
-  expect(await hub.storage.blobGet(`${chat.mediaPrefix(there.message)}part:0`)).not.toBeNull();
+  expect(await hub.storage.blobGet(`${mediaPrefix(chat, there.message)}part:0`)).not.toBeNull();
 
   const another = await newGroupFile(chat, 7, boris, 2, 10);
   await chat.commit([another.message]);

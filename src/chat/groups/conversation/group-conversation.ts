@@ -23,7 +23,6 @@ import { IncomingFiles } from '../files/incoming-files';
 import { mediaAccessOperations } from '../files/media-access';
 import { mediaFetchOperations } from '../files/media-fetch';
 import { preparedFilesOperations } from '../files/prepared-files';
-import { serverPartsOperations } from '../files/server-parts';
 import { shareImportOperations } from '../files/share-import';
 import { CancellableMediaLoads } from '../files/shared-loads';
 import type { GroupHub } from '../hub/group-hub';
@@ -37,13 +36,11 @@ import { readStatusOperations } from '../receiving/read-status';
 import { serverHistoryOperations } from '../receiving/server-history';
 import { audienceCheckOperations } from '../sending/audience-check';
 import { videoStagesOperations } from '../sending/begun-files';
-import { blobSpaceOperations } from '../sending/blob-space';
 import { composerRecoveryOperations } from '../sending/composer-recovery';
 import { persistOperations } from '../sending/persist';
 import { reservationsOperations } from '../sending/reservations';
 import { retriesOperations } from '../sending/retries';
 import { sendMessageOperations } from '../sending/send-message';
-import { submitOperations } from '../sending/submit';
 import { isStillWaiting, reasonOf } from '../sending/waiting-messages';
 import { wireOperations } from '../sending/wire';
 import type { GroupOutgoingState } from '../sending/wire-records';
@@ -75,13 +72,11 @@ const areas = [
   closingOperations,
   reservationsOperations,
   composerRecoveryOperations,
-  blobSpaceOperations,
   wireOperations,
   audienceCheckOperations,
   sendMessageOperations,
   persistOperations,
   retriesOperations,
-  submitOperations,
   serverHistoryOperations,
   archiveIngestOperations,
   liveBatchOperations,
@@ -99,7 +94,6 @@ const areas = [
   preparedFilesOperations,
   mediaAccessOperations,
   mediaFetchOperations,
-  serverPartsOperations,
   shareImportOperations,
   streamingSendOperations,
   videoStagesOperations,
@@ -126,10 +120,9 @@ export class GroupConversation implements OpenChat {
   unregisterSecure?: (() => void) | undefined;
 
   closed = false;
+  private said = '';
   /** On it the history changes, one operation after the other. */
   readonly operations = createSerialQueue();
-  /** What the chat says went wrong last. */
-  error = '';
   /** The chat is on screen. */
   visible = false;
 
@@ -219,6 +212,21 @@ export class GroupConversation implements OpenChat {
     this.mediaIdentity = { publicKey, secretKey, historyKey };
     this.secureTarget = { kind: 'group', groupId: summary.id };
     this.attachSecure();
+  }
+
+  /** What went wrong last. */
+  get error(): string {
+    return this.said;
+  }
+
+  /** The empty text says that all is well again. */
+  say(text: string): void {
+    this.said = text;
+  }
+
+  /** All is well again, if nothing else has gone wrong since. */
+  takeBack(text: string | undefined): void {
+    if (this.said === text) this.said = '';
   }
 
   get publicKey(): string {

@@ -1,19 +1,61 @@
-import type { Called } from '@/basics/class-operations';
-import type { GroupConversation } from './group-conversation';
+import type { UnknownRecord } from '@/basics/record-checks';
+import type { Identity } from '@/core/crypto/identity';
+import type { Group } from '@/model/messages/groups/group-record';
+import type { GroupWireKind } from '@/model/messages/groups/group-wire';
+import type { GroupMessage, MessageRef } from '@/model/messages/message-records';
+import type { SecureChatTarget } from '@/secure/protocol/chat/target';
+import type { GroupHub } from '../hub/group-hub';
+import type { GroupControlKind, GroupPacket, GroupVideoReservation } from '../sending/wire-records';
+import type { GroupControl, GroupHistoryRecord } from './history-record';
+import type { GroupWorkIndex } from './work-index';
 
-/** What the parts of a `GroupConversation` know of it. */
-export type GroupCore = Called<
-  GroupConversation,
-  | 'hub'
-  | 'publicKey'
-  | 'summary'
-  | 'epoch'
-  | 'closed'
-  | 'readOnly'
-  | 'visible'
-  | 'messages'
-  | 'pendingWork'
-  | 'removedMediaKeys'
-  | 'assertOpen'
-  | 'change'
-> & { serial<Result>(step: () => Promise<Result> | Result): Promise<Result> };
+/** What the parts of a `GroupConversation` know of it. Hub, group and epoch are there as soon as the chat is made, not before. */
+export type GroupCore = {
+  readonly hub: GroupHub;
+  readonly summary: Group;
+  readonly epoch: string;
+  readonly publicKey: string;
+  readonly historyKey: string;
+  readonly blobPrefix: string;
+  readonly secureTarget: SecureChatTarget;
+  readonly mediaIdentity: Identity;
+  readonly closed: boolean;
+  readonly readOnly: boolean;
+  readonly visible: boolean;
+  readonly messages: readonly GroupMessage[];
+  /** By author and id: the files that the user removed from this device. */
+  readonly removedMediaKeys: ReadonlySet<string>;
+
+  /** Tells people what went wrong; the empty text, that all is well again. */
+  say(text: string): void;
+
+  assertOpen(): void;
+  assertSending(signal?: AbortSignal): void;
+  messageOf(ref: MessageRef): GroupMessage | undefined;
+  pendingWork(): GroupWorkIndex;
+  isSilentActivity(message: GroupMessage): boolean;
+
+  /** Seals a message or control for those who are in the group, or invited. `meant`, by epoch: for nobody else. */
+  packetWire(
+    kind: GroupWireKind | GroupControlKind,
+    messageId: string,
+    time: number,
+    data: UnknownRecord,
+    meant?: GroupMessage['recipientEpochs'],
+    reservation?: GroupVideoReservation,
+  ): Promise<GroupPacket>;
+
+  serial<Result>(step: () => Promise<Result> | Result): Promise<Result>;
+  storedRecord(): Promise<GroupHistoryRecord>;
+  change(
+    update: (record: GroupHistoryRecord) => GroupHistoryRecord,
+    afterWrite?: () => void,
+    detectNew?: boolean,
+  ): Promise<void>;
+  commit(
+    messages: readonly GroupMessage[],
+    controls?: readonly GroupControl[],
+    afterWrite?: () => void,
+    detectNew?: boolean,
+  ): Promise<void>;
+};

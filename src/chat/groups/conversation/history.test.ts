@@ -7,6 +7,7 @@ import { createExperiment } from '@/model/activities/experiment/steps';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { secureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { groupOf, idOf, messageOf, newGroupChat, newHub, newPerson, type Person } from '../groups.fixture';
+import { mediaPrefix } from '../sending/blob-space';
 import { GroupConversation } from './group-conversation';
 import type { GroupHistoryRecord } from './history-record';
 
@@ -229,7 +230,7 @@ test('what an earlier membership left in the history goes at the next start, wit
   const own = text(1, { author: anna.publicKey, from: 'me', senderEpoch: idOf(8) });
   await chat.commit([own, text(2)]);
   expect(chat.messages).toMatchObject([{ text: 'Text 2' }]);
-  await hub.storage.blobSet(`${chat.mediaPrefix(own)}part:0`, 'A file');
+  await hub.storage.blobSet(`${mediaPrefix(chat, own)}part:0`, 'A file');
   hub.close();
   const removeOutbox = vi.spyOn(GroupConversation.prototype, 'removeOutbox').mockResolvedValue();
   const next = await newHub(server.client);

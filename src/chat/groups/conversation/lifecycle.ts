@@ -1,16 +1,11 @@
-import type { UnknownRecord } from '@/basics/record-checks';
-import { hex } from '@/core/crypto/codecs';
 import { parseGroupSecureLifecycle } from '@/model/messages/groups/group-record';
 import { sameRecord } from '@/model/messages/history-lists';
-import type { GroupMessage } from '@/model/messages/message-records';
-import { canLeaveNow, checkSecureChat } from '@/secure/protocol/chat/active-rule';
 import { registerSecureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
 import { failedSecure, publishedSecure } from '../receiving/delivery-outcome';
 import { takeLastRows } from '../receiving/last-rows';
 import { receiveSecure } from '../receiving/secure-reception';
-import type { GroupControlKind, SecureGroupControl } from '../sending/wire-records';
 import type { GroupConversation } from './group-conversation';
 
 export const lifecycleOperations = {
@@ -67,37 +62,5 @@ export const lifecycleOperations = {
     this.assertOpen();
     await prepareSecureChat(this.publicKey, this.secureTarget);
     this.assertOpen();
-  },
-
-  /** Whether messages take the secure road. With `isLocal`, for what can be kept until it is sent, no server is asked. */
-  async secureActive(this: GroupConversation, isLocal = false): Promise<boolean> {
-    this.assertOpen();
-    return checkSecureChat(this.publicKey, this.secureTarget, isLocal);
-  },
-
-  /** Whether receipts can leave. While the group has yet to become secure they can't, and its server alone tells who has read. */
-  canConfirm(this: GroupConversation): Promise<boolean> {
-    return canLeaveNow(this.publicKey, this.secureTarget);
-  },
-
-  /** Whether the message is a plain text for the server's archive. */
-  stagesArchiveText(
-    this: GroupConversation,
-    { voice, attachment }: Pick<GroupMessage, 'voice' | 'attachment'>,
-  ): boolean {
-    return this.hub.protocol === 2 && !voice && !attachment;
-  },
-
-  /** A receipt, reaction or deletion for the secure road. */
-  secureControl(
-    this: GroupConversation,
-    kind: GroupControlKind,
-    messageId: string,
-    time: number,
-    data: UnknownRecord,
-  ): SecureGroupControl {
-    const { hub, summary, epoch: senderEpoch } = this;
-    const id = hex(hub.random(16));
-    return { format: 3, id, revision: summary.revision, senderEpoch, kind, messageId, time, data, deliveries: [] };
   },
 };

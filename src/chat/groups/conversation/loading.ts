@@ -3,10 +3,12 @@ import { groupMessageBelongsTo } from '@/model/messages/groups/group-messages';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { recoverVideoStages } from '../sending/begun-files';
+import { mediaPrefix } from '../sending/blob-space';
 import { restoreComposerText } from '../sending/composer-recovery';
 import { clearSentOutbox } from '../sending/outbox-record';
 import { errorText } from './errors';
 import type { GroupConversation } from './group-conversation';
+import type { GroupCore } from './group-core';
 import type { GroupControl, GroupHistoryRecord } from './history-record';
 import { type KnownHistory, readStored } from './stored-history';
 
@@ -18,13 +20,13 @@ export const loadingOperations = {
     } catch (failure) {
       if (!this.closed) {
         this.damage = errorText(failure);
-        this.error = this.damage;
+        this.say(this.damage);
         this.detachSecure();
       }
       throw failure;
     }
     if (this.damage !== undefined) {
-      if (this.error === this.damage) this.error = '';
+      this.takeBack(this.damage);
       this.damage = undefined;
       this.attachSecure();
     }
@@ -67,7 +69,7 @@ async function loadHistory(chat: GroupConversation): Promise<void> {
       controls: current.controls.filter(control => !isForeign(control)),
     }));
     for (const message of foreign) {
-      await hub.storage.blobRemovePrefix(chat.mediaPrefix(message));
+      await hub.storage.blobRemovePrefix(mediaPrefix(chat, message));
       await chat.removeOutbox(message);
     }
   } else if (chat.stored === stored) {
@@ -88,6 +90,6 @@ async function loadHistory(chat: GroupConversation): Promise<void> {
   hub.emit();
 }
 
-function belongsTo({ publicKey, summary, epoch }: GroupConversation, message: GroupMessage): boolean {
+function belongsTo({ publicKey, summary, epoch }: GroupCore, message: GroupMessage): boolean {
   return groupMessageBelongsTo(message, publicKey, summary.id, epoch);
 }

@@ -6,6 +6,7 @@ import { clearStagedSecureChat } from '@/secure/protocol/chat/staged';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { type GroupHistoryRecord, wireReferenceKey } from '../conversation/history-record';
 import { groupNotificationId } from '../conversation/notification-id';
+import { secureActive } from '../conversation/secure-road';
 import { takeBack, withPendingDeletion } from './delete-messages';
 import { eraseLeftovers } from './leftovers';
 import { NO_DELETION } from './status-and-readers';
@@ -13,7 +14,7 @@ import { NO_DELETION } from './status-and-readers';
 export const clearHistoryOperations = {
   /** The whole chat, for this member. */
   async clearHistory(this: GroupConversation): Promise<void> {
-    const isSecure = await this.secureActive();
+    const isSecure = await secureActive(this);
     if (isSecure || this.hub.protocol === 1) {
       await discardUnstored(this);
       return isSecure ? clearSecure(this) : this.deleteLocal(this.messages);

@@ -4,6 +4,7 @@ import { hex } from '@/core/crypto/codecs';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { NamedMessage } from '../../open-chat';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import type { GroupWireReference } from '../conversation/history-record';
 import { discardPendingText } from '../sending/composer-recovery';
 import { MOST_ITEMS } from './deletion-page';
@@ -110,7 +111,7 @@ async function deleteSecure(
   });
 }
 
-async function queueDeletions(chat: GroupConversation, selected: readonly GroupMessage[]): Promise<void> {
+async function queueDeletions(chat: GroupCore, selected: readonly GroupMessage[]): Promise<void> {
   const targetAuthor = chat.publicKey;
   const controls = [];
   for (let at = 0; at < selected.length; at += MOST_ITEMS) {

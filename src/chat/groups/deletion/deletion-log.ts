@@ -1,5 +1,6 @@
 import { groupMessageKey } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import { applyDeletions, MOST_ITEMS, parseDeletionPage } from './deletion-page';
 import { eraseLeftovers } from './leftovers';
 import { isSecureMessage, wireIdOf } from './status-and-readers';
@@ -58,7 +59,7 @@ async function fetchDeletions(chat: GroupConversation): Promise<void> {
 }
 
 /** The server may have taken and deleted a message whose reply never came. */
-async function unansweredWires(chat: GroupConversation): Promise<Map<string, string>> {
+async function unansweredWires(chat: GroupCore): Promise<Map<string, string>> {
   const wires = new Map<string, string>();
   for (const message of chat.messages) {
     if (message.from !== 'me' || message.remote || message.deleted || isSecureMessage(message)) continue;

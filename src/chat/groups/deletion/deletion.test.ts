@@ -4,6 +4,7 @@ import { enqueueAttachmentJob, pendingAttachmentJobs } from '@/core/storage/medi
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { GroupDeletionMarker } from '../conversation/history-record';
 import { groupOf, idOf, messageOf, newGroupChat, newHub, newPerson, type Person, refusal } from '../groups.fixture';
+import { mediaPrefix, writeBlob } from '../sending/blob-space';
 
 const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
 const group = groupOf([anna, boris]);
@@ -161,7 +162,7 @@ test('what was deleted for oneself stays with the others, whatever is left of it
   const photo = stored(1, anna, voice);
   await chat.commit([photo]);
   const outbox = `${chat.blobPrefix}outbox:${photo.id}`;
-  await chat.writeBlob(outbox, { id: photo.remote!.wireId, kind: 'voice', deliveries: [] });
+  await writeBlob(chat, outbox, { id: photo.remote!.wireId, kind: 'voice', deliveries: [] });
   server.answers[DELETE] = () => ({ epoch, visibilityRevision: 1, cutoff: 0, hiddenIds: [] });
   await chat.deleteMessages([photo]);
   await chat.flush();
@@ -171,7 +172,7 @@ test('what was deleted for oneself stays with the others, whatever is left of it
   // Another device has deleted what this one still takes for unsent.
   const text = messageOf(2, anna, 1, { from: 'me', status: 'pending', retryBlocked: true });
   await chat.commit([text]);
-  await chat.writeBlob(`${chat.blobPrefix}outbox:${text.id}`, { id: idOf(70), kind: 'text', deliveries: [] });
+  await writeBlob(chat, `${chat.blobPrefix}outbox:${text.id}`, { id: idOf(70), kind: 'text', deliveries: [] });
   await chat.applyDeletionPage(0, page([marker(1, 2, { sender: anna.publicKey, id: idOf(70), scope: 'me' })]));
   expect(chat.messages[1]).toMatchObject({ deleted: true });
   await chat.flush();
@@ -196,7 +197,7 @@ test('a deleted message takes its files along, wherever the app was killed', asy
   for (const number of [1, 2, 21]) {
     await storage.blobSet(`${chat.blobPrefix}${boris.publicKey}:${idOf(number)}:voice`, `file ${number}`);
   }
-  await chat.writeBlob(`${chat.blobPrefix}outbox:${unsent.id}`, { id: idOf(70), kind: 'text', deliveries: [] });
+  await writeBlob(chat, `${chat.blobPrefix}outbox:${unsent.id}`, { id: idOf(70), kind: 'text', deliveries: [] });
   await storage.blobSet(`${chat.blobPrefix}wire:${idOf(70)}:0`, 'sealed');
   hub.close();
   const before = copyOfDevice();
@@ -257,7 +258,7 @@ test('the files of a message can go without it', async () => {
   const { hub, chat } = await newGroupChat(anna, group);
   const own = messageOf(3, anna, 1, { from: 'me', status: 'pending', retryBlocked: true, ...voice });
   await chat.commit([stored(1, boris, voice), stored(2, boris), own]);
-  const key = `${chat.mediaPrefix(chat.messages[0]!)}voice`;
+  const key = `${mediaPrefix(chat, chat.messages[0]!)}voice`;
   await hub.storage.blobSet(key, 'file');
   const [first, text] = chat.messages as [GroupMessage, GroupMessage];
   await expect(chat.removeLocalMedia([text])).rejects.toThrow('Файл больше недоступен. Обновите список.');

@@ -3,7 +3,9 @@ import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { isRefusal } from '@/net/api/client/request-errors';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import type { GroupHistoryRecord, Leftover } from '../conversation/history-record';
+import { mediaPrefix } from '../sending/blob-space';
 import { readOutbox } from '../sending/outbox-record';
 
 /** Notes, in one write with the tombstones, of which messages files and sealed parts then have to go: a killed app must not forget it. */
@@ -36,7 +38,7 @@ export async function eraseLeftovers(chat: GroupConversation): Promise<void> {
     const { author, id } = leftover;
     const message = { author, id, from: author === chat.publicKey ? 'me' : 'peer' } as const;
     try {
-      await chat.hub.storage.blobRemovePrefix(chat.mediaPrefix(message));
+      await chat.hub.storage.blobRemovePrefix(mediaPrefix(chat, message));
       if (chat.hub.protocol === 2 && (await unansweredWire(chat, leftover)) !== undefined) continue;
       await chat.removeOutbox(message);
       erased.add(groupMessageKey(message));
@@ -52,7 +54,7 @@ export async function eraseLeftovers(chat: GroupConversation): Promise<void> {
 }
 
 /** Under which id the server may have an own message, or get it yet, and is still to hear that it was deleted. */
-async function unansweredWire(chat: GroupConversation, { author, id, isSent }: Leftover): Promise<string | undefined> {
+async function unansweredWire(chat: GroupCore, { author, id, isSent }: Leftover): Promise<string | undefined> {
   return author === chat.publicKey && !isSent ? (await readOutbox(chat, id))?.id : undefined;
 }
 

@@ -3,6 +3,7 @@ import { deleteGroupMessage } from '@/model/messages/groups/group-messages';
 import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
 import type { NamedMessage } from '../../open-chat';
 import type { GroupConversation } from '../conversation/group-conversation';
+import { mediaPrefix } from '../sending/blob-space';
 import { outboxKey, readOutbox } from '../sending/outbox-record';
 import { eraseLeftovers } from './leftovers';
 import { matchingMessages } from './status-and-readers';
@@ -76,7 +77,7 @@ export const localCleanupOperations = {
     for (const [key, entry] of [...pending]) {
       this.assertMediaProfile();
       const message = { ...entry, from: entry.author === publicKey ? 'me' : 'peer' } as const;
-      await hub.storage.blobRemovePrefix(this.mediaPrefix(message));
+      await hub.storage.blobRemovePrefix(mediaPrefix(this, message));
       await this.invalidatePrepared(message);
       if (pending.get(key) === entry) pending.delete(key);
     }

@@ -4,6 +4,7 @@ import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { NamedMessage } from '../../open-chat';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import { type GroupWireReference, wireReferenceKey } from '../conversation/history-record';
 import { readOutbox } from '../sending/outbox-record';
 import { MOST_ITEMS } from './deletion-page';
@@ -90,7 +91,7 @@ type StatusItem = UnknownRecord & {
 };
 
 /** Deleted ones, too. Without an author every message of the side and id is meant. */
-export function matchingMessages({ messages }: GroupConversation, selection: readonly NamedMessage[]): GroupMessage[] {
+export function matchingMessages({ messages }: GroupCore, selection: readonly NamedMessage[]): GroupMessage[] {
   const wanted = new Set(selection.map(({ from, id, author = '' }) => `${from}:${id}:${author}`));
   return messages.filter(
     ({ from, id, author }) => wanted.has(`${from}:${id}:`) || wanted.has(`${from}:${id}:${author}`),
@@ -98,7 +99,7 @@ export function matchingMessages({ messages }: GroupConversation, selection: rea
 }
 
 async function findReferences(
-  chat: GroupConversation,
+  chat: GroupCore,
   messages: readonly GroupMessage[],
 ): Promise<Map<GroupMessage, GroupWireReference>> {
   const references = new Map<GroupMessage, GroupWireReference>();
@@ -110,7 +111,7 @@ async function findReferences(
 }
 
 /** Under which id the server may know a message: an own one can have come there without a reply. */
-export async function wireIdOf(chat: GroupConversation, message: GroupMessage): Promise<string | undefined> {
+export async function wireIdOf(chat: GroupCore, message: GroupMessage): Promise<string | undefined> {
   if (message.remote) return message.remote.wireId;
   if (message.from !== 'me') return undefined;
   return (await readOutbox(chat, message.id))?.id;

@@ -1,20 +1,19 @@
-import type { Called } from '@/basics/class-operations';
 import { decodeBase64 } from '@/core/crypto/codecs';
 import { parseAttachment, parseFilePart } from '@/core/formats/attachment';
 import { readMediaPartGroups, readMediaParts } from '@/core/formats/part-pipelines';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { withMediaTransfer } from '../../media/transfer/transfer-slots';
-import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import { PendingGroupVideo } from '../video/pending-video';
+import { assertPendingAccess } from './file-checks';
 import { groupMediaPrefetch } from './part-prefetch';
 import { createGroupPrefetchDisk } from './prefetch-disk';
 import { isPeerFilm, prefetchKey } from './remote-file';
-
-type FetchingChat = Called<GroupConversation, 'hub' | 'assertPendingAccess' | 'fetchArchiveParts' | 'openArchivePart'>;
+import { fetchArchiveParts, openArchivePart } from './server-parts';
 
 /** Fetches what is there already of a file that its sender is still uploading. Does nothing while another file has the place. */
 export async function fetchAhead(
-  chat: FetchingChat,
+  chat: GroupCore,
   message: GroupMessage,
   uploaded: readonly number[],
   signal: AbortSignal,
@@ -33,10 +32,10 @@ export async function fetchAhead(
   const isOver = () => !hub.mediaActive || groupMediaPrefetch(chat, key) !== prefetch;
   const take = async (places: readonly number[], runSignal: AbortSignal) => {
     if (isOver()) return;
-    const check = () => chat.assertPendingAccess(message, runSignal);
+    const check = () => assertPendingAccess(chat, message, runSignal);
     const indexes = places.map(place => missing[place]!);
     check();
-    const boxes = await chat.fetchArchiveParts(message, indexes, runSignal);
+    const boxes = await fetchArchiveParts(chat, message, indexes, runSignal);
     check();
     for (const [place, sealed] of boxes.entries()) {
       const index = indexes[place]!;
@@ -45,7 +44,7 @@ export async function fetchAhead(
         await prefetch.save(index, sealed);
         continue;
       }
-      const part = await chat.openArchivePart(message, index, sealed, runSignal);
+      const part = await openArchivePart(chat, message, index, sealed, runSignal);
       check();
       if (isOver()) return;
       video.accept(index, decodeBase64(parseFilePart(part, attachment, index)));

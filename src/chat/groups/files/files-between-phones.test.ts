@@ -3,6 +3,7 @@ import type { GroupMessage } from '@/model/messages/message-records';
 import { newFile } from '../../media/file.fixture';
 import { groupOfPhones, personOf, startFriends } from '../phones.fixture';
 import { newEncoder, PART } from '../video/encoder.fixture';
+import { fetchArchivePart } from './server-parts';
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -46,7 +47,7 @@ test('files, recordings and videos reach those who are in the group, and nobody 
   await Promise.all([anna, boris, vera].map(phone => phone.refresh()));
   const newcomer = await vera.chat(id);
   expect(newcomer.messages).toEqual([]);
-  await expect(newcomer.fetchArchivePart(first, 0)).rejects.toMatchObject({ status: 410 });
+  await expect(fetchArchivePart(newcomer, first, 0)).rejects.toMatchObject({ status: 410 });
 
   // Nor does somebody who was taken out, and nothing stays on their phone.
   await anna.groups.remove(id, boris.key);

@@ -3,6 +3,8 @@ import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import type { PreparedMediaContext } from '@/core/storage/media/prepared-media';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
+import { assertMessageAvailable, checkMediaCancelled } from './file-checks';
 import { changeComing, withFile } from './stored-message';
 import { readStoredPart } from './stored-parts';
 
@@ -15,13 +17,13 @@ export const filesOnDeviceOperations = {
   ): Promise<{ bytes: Uint8Array; context: PreparedMediaContext } | undefined> {
     if (!message.attachment) return undefined;
     const { storage } = this.hub;
-    this.checkMediaCancelled(signal);
-    this.assertMessageAvailable(message);
+    checkMediaCancelled(signal);
+    assertMessageAvailable(this, message);
     const attachment = parseAttachment(message.attachment);
     const context = await this.verifiedMediaContext(message);
     const prepared = await storage.readPreparedMedia(context, message, signal);
     if (prepared) {
-      this.checkMediaCancelled(signal);
+      checkMediaCancelled(signal);
       await context.assertAvailable();
       return prepared.length === attachment.bytes ? { bytes: prepared, context } : undefined;
     }
@@ -35,8 +37,8 @@ export const filesOnDeviceOperations = {
 
   async markLocalAttachmentReady(this: GroupConversation, message: GroupMessage, signal?: AbortSignal): Promise<void> {
     await this.serial(async () => {
-      this.checkMediaCancelled(signal);
-      this.assertMessageAvailable(message);
+      checkMediaCancelled(signal);
+      assertMessageAvailable(this, message);
       await changeComing(this, message, withFile);
     });
   },
@@ -44,7 +46,7 @@ export const filesOnDeviceOperations = {
 
 /** The stored parts, put together; nothing as soon as one is missing. */
 async function joinStored(
-  chat: GroupConversation,
+  chat: GroupCore,
   message: GroupMessage,
   signal: AbortSignal | undefined,
 ): Promise<Uint8Array | undefined> {

@@ -1,4 +1,3 @@
-import type { Called } from '@/basics/class-operations';
 import { isIntegerWithin } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { createSingleFlight } from '@/basics/single-flight';
@@ -9,35 +8,26 @@ import { type GroupMessage, groupMessageKey } from '@/model/messages/message-rec
 import { statusOf } from '@/net/api/client/request-errors';
 import { AwaitedFiles } from '../../awaited-files';
 import { withMediaTransfer } from '../../media/transfer/transfer-slots';
-import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
+import { canConfirm, secureActive } from '../conversation/secure-road';
 import { receiptFor } from '../receiving/live-batch';
 import { groupPreviewKey, invalidateGroupPreviews } from '../video/video-preview';
 import { fetchAhead } from './fetch-ahead';
+import { assertPendingAccess, checkMediaCancelled, MediaGoneError } from './file-checks';
 import { askFileStatus, type GroupFileStatus } from './file-status';
-import { MediaGoneError } from './media-fetch';
 import { clearGroupMediaPrefetch, groupMediaPrefetch } from './part-prefetch';
 import { prefetchKey } from './remote-file';
 import { placeOf } from './server-parts';
 import { changeComing, withFile } from './stored-message';
 
 /** How a file gets here, and who hears that it has. */
-type FetchingChat = GroupCore &
-  Called<
-    GroupConversation,
-    | 'checkMediaCancelled'
-    | 'assertPendingAccess'
-    | 'locallySavedAttachment'
-    | 'markLocalAttachmentReady'
-    | 'materializeAttachment'
-    | 'fetchArchiveParts'
-    | 'openArchivePart'
-    | 'canConfirm'
-    | 'secureActive'
-    | 'packetWire'
-    | 'flushReadMarkers'
-    | 'flushControls'
-  >;
+type FetchingChat = GroupCore & {
+  locallySavedAttachment(message: GroupMessage, signal?: AbortSignal): Promise<unknown>;
+  markLocalAttachmentReady(message: GroupMessage, signal?: AbortSignal): Promise<void>;
+  materializeAttachment(message: GroupMessage, signal?: AbortSignal): Promise<unknown>;
+  flushReadMarkers(): Promise<void>;
+  flushControls(): Promise<void>;
+};
 
 const POLL_MS = 2000;
 const LONGEST_POLL_MS = 15_000;
@@ -192,7 +182,7 @@ export class IncomingFiles {
     const { hub } = chat;
     if (message.mediaDownload === 'failed') {
       await chat.serial(() => {
-        chat.assertPendingAccess(message, signal);
+        assertPendingAccess(chat, message, signal);
         return changeComing(chat, message, held => ({ ...held, mediaDownload: 'pending' }));
       });
     }
@@ -221,18 +211,18 @@ export class IncomingFiles {
   /** The file is here: the message says so, and its author hears of it. */
   private async keepComplete(message: GroupMessage, signal: AbortSignal): Promise<void> {
     const { chat } = this;
-    chat.checkMediaCancelled(signal);
+    checkMediaCancelled(signal);
     chat.assertOpen();
-    const isConfirmed = await chat.canConfirm();
+    const isConfirmed = await canConfirm(chat);
     // It may open a secure chat, which hands over messages in the very line that is entered next.
-    if (isConfirmed) await chat.secureActive(true);
+    if (isConfirmed) await secureActive(chat, true);
     await chat.serial(async () => {
       const held = findGroupMessage(chat.messages, message);
       if (!held || !this.isAwaited(held)) throw new MediaGoneError();
       const isDue = isConfirmed && held.from === 'peer' && !held.deliveryReceiptSent;
       const receipt = isDue ? await receiptFor(chat, held, held.readAt ? 'read' : 'delivered') : undefined;
       const keep = (stored: GroupMessage): GroupMessage => {
-        chat.assertPendingAccess(message, signal);
+        assertPendingAccess(chat, message, signal);
         return {
           ...withFile(stored),
           ...(isConfirmed && stored.from === 'peer' && { deliveryReceiptSent: true }),

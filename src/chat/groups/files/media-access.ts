@@ -6,6 +6,9 @@ import { parseVoice, type VoiceMessage } from '@/core/formats/voice-message';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
+import { filePart, mediaPrefix, readBlob } from '../sending/blob-space';
+import { assertMessageAvailable, assertPendingAccess, checkMediaCancelled, resolveMessage } from './file-checks';
 import { askFileStatus } from './file-status';
 import { groupMediaPrefetch } from './part-prefetch';
 import { CONTENT_CHANGED } from './prepared-files';
@@ -21,18 +24,18 @@ export const mediaAccessOperations = {
   /** The whole file, for whoever works with it. */
   async attachmentData(this: GroupConversation, given: GroupMessage, caller?: AbortSignal): Promise<GroupFile> {
     const signal = signalOf(this, caller);
-    this.checkMediaCancelled(signal);
-    const message = this.resolveMessage(given);
-    this.assertMessageAvailable(message);
+    checkMediaCancelled(signal);
+    const message = resolveMessage(this, given);
+    assertMessageAvailable(this, message);
     if (message.mediaDownload) {
       const saved = await this.locallySavedAttachment(message, signal);
       if (saved) {
         await this.markLocalAttachmentReady(message, signal);
         await saved.context.assertAvailable();
-        this.checkMediaCancelled(signal);
+        checkMediaCancelled(signal);
         const held = findGroupMessage(this.messages, message);
         if (!held || held.mediaDownload || !hasSameFile(held, message)) throw new Error(CONTENT_CHANGED);
-        this.assertMessageAvailable(held);
+        assertMessageAvailable(this, held);
         return { meta: parseAttachment(held.attachment), bytes: saved.bytes };
       }
       const { ready } = await askFileStatus(this, message, false, signal);
@@ -50,9 +53,9 @@ export const mediaAccessOperations = {
   ): Promise<GroupFile> {
     const { storage } = this.hub;
     const check = () => {
-      if (message.mediaDownload) this.assertPendingAccess(message, signal);
-      this.checkMediaCancelled(signal);
-      this.assertMessageAvailable(message);
+      if (message.mediaDownload) assertPendingAccess(this, message, signal);
+      checkMediaCancelled(signal);
+      assertMessageAvailable(this, message);
     };
     check();
     const context = findGroupMessage(this.messages, message) && (await this.verifiedMediaContext(message));
@@ -77,21 +80,21 @@ export const mediaAccessOperations = {
 
   async voiceData(this: GroupConversation, given: GroupMessage, caller?: AbortSignal): Promise<VoiceMessage> {
     const signal = signalOf(this, caller);
-    this.checkMediaCancelled(signal);
+    checkMediaCancelled(signal);
     const { storage } = this.hub;
-    const message = this.resolveMessage(given);
-    this.assertMessageAvailable(message);
+    const message = resolveMessage(this, given);
+    assertMessageAvailable(this, message);
     const { voice, mediaDownload } = message;
     if (!voice || mediaDownload) throw new Error(NO_VOICE);
     const context = findGroupMessage(this.messages, message) && (await this.preparedMediaContext(message));
     const prepared = context && (await storage.readPreparedMedia(context, message, signal));
     if (prepared) return parseVoice({ ...voice, base64: encodeMediaBase64(prepared) });
     const fetched = await this.ensureRemoteMedia(message, signal);
-    const found = fetched?.voice ?? (await this.readBlob(`${this.mediaPrefix(message)}voice`, signal));
+    const found = fetched?.voice ?? (await readBlob(this, `${mediaPrefix(this, message)}voice`, signal));
     if (!found) throw new Error(NO_VOICE);
     const recording = parseVoice(found);
-    this.checkMediaCancelled(signal);
-    this.assertMessageAvailable(message);
+    checkMediaCancelled(signal);
+    assertMessageAvailable(this, message);
     if (context) {
       await storage.savePreparedMedia(context, message, decodeBase64(recording.base64), 'voice.audio', signal);
       await context.assertAvailable();
@@ -101,19 +104,19 @@ export const mediaAccessOperations = {
 };
 
 /** Only screens give up a file that they no longer show. */
-function signalOf({ hub }: GroupConversation, signal: AbortSignal | undefined): AbortSignal | undefined {
+function signalOf({ hub }: GroupCore, signal: AbortSignal | undefined): AbortSignal | undefined {
   return hub.hooks.cancelInactiveMedia ? signal : undefined;
 }
 
 async function joinParts(
-  chat: GroupConversation,
+  chat: GroupCore,
   message: GroupMessage,
   attachment: Attachment,
   signal: AbortSignal | undefined,
 ): Promise<Uint8Array> {
   const bytes = new Uint8Array(attachment.bytes);
   await readMediaParts(attachment.parts, signal, async (index, runSignal) => {
-    bytes.set(decodeBase64(await chat.part(message, attachment, index, runSignal)), index * FILE_PART_BYTES);
+    bytes.set(decodeBase64(await filePart(chat, message, attachment, index, runSignal)), index * FILE_PART_BYTES);
   });
   if ((await chat.hub.storage.digest(bytes)) !== attachment.digest) {
     throw new Error('Контрольная сумма файла не совпадает.');

@@ -4,6 +4,7 @@ import type { MediaMessageRef } from '@/core/storage/media/prepared-media-identi
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
+import { assertMessageAvailable, resolveMessage } from './file-checks';
 
 export const CONTENT_CHANGED = 'Содержимое сообщения изменилось. Откройте файл заново.';
 
@@ -11,7 +12,7 @@ export const preparedFilesOperations = {
   /** In whose name the file of a message is read. Fails for a message that isn't the stored one. */
   async verifiedMediaContext(this: GroupConversation, message: GroupMessage): Promise<PreparedMediaContext> {
     const { hub, summary, epoch } = this;
-    const held = this.resolveMessage(message);
+    const held = resolveMessage(this, message);
     const begun = contentOf(held);
     const given = {
       attachment: message.attachment ?? held.attachment,
@@ -25,7 +26,7 @@ export const preparedFilesOperations = {
       this.assertOpen();
       const current = findGroupMessage(this.messages, held);
       if (!current) throw new Error('Сообщение удалено.');
-      this.assertMessageAvailable(current);
+      assertMessageAvailable(this, current);
       if (!sameKeys(hub.identity, identity)) throw new Error('Профиль изменился. Откройте файл заново.');
       // An own message that has reached the server meanwhile is still the same.
       if (contentOf(held.remote ? current : { ...current, remote: undefined }) !== begun)
@@ -48,7 +49,7 @@ export const preparedFilesOperations = {
     this: GroupConversation,
     message: GroupMessage,
   ): Promise<PreparedMediaContext | undefined> {
-    return this.resolveMessage(message).mediaDownload ? undefined : this.verifiedMediaContext(message);
+    return resolveMessage(this, message).mediaDownload ? undefined : this.verifiedMediaContext(message);
   },
 
   async invalidatePrepared(this: GroupConversation, { id, from, author }: MediaMessageRef): Promise<void> {

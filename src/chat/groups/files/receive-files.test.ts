@@ -6,6 +6,7 @@ import type { GroupMessage } from '@/model/messages/message-records';
 import { files } from '@/platform/files';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { groupOf, newGroupChat, newHub, newPerson, refusal } from '../groups.fixture';
+import { mediaPrefix } from '../sending/blob-space';
 import { PART } from '../video/encoder.fixture';
 import { newGroupFile, serveFiles } from './files.fixture';
 
@@ -193,7 +194,7 @@ test('a kill at any write leaves a file that comes in whole after the next start
 test('a part that was damaged on the device is fetched again', async () => {
   const { chat, file, served } = await start();
   await chat.fetchRemoteMedia(shown(chat));
-  await attachmentBlobs.set(`${chat.mediaPrefix(shown(chat))}part:1`, '{"kind":"rivu-local-media-plain"}');
+  await attachmentBlobs.set(`${mediaPrefix(chat, shown(chat))}part:1`, '{"kind":"rivu-local-media-plain"}');
   await chat.incomingFiles.fetch(shown(chat));
   expect([shown(chat).mediaDownload, served.reads]).toEqual([undefined, [[0, 1], [1]]]);
   requireSame((await chat.attachmentData(shown(chat))).bytes, file.bytes);

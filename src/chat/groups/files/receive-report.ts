@@ -2,7 +2,7 @@ import type { Attachment } from '@/core/formats/attachment';
 import { beginMediaReceiveProgress, type MediaReceiveHandle } from '@/core/storage/media/receive-progress';
 import { beginMediaTransferTrace, type MediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
 import type { GroupMessage } from '@/model/messages/message-records';
-import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 
 /** How far a file has come, for the chat and for the record of transfers. */
 export type ReceiveReport = {
@@ -16,7 +16,7 @@ export type ReceiveReport = {
 
 /** `running` goes on with what a video has shown that was fetched ahead. Own files are fetched quietly. */
 export function beginReceiveReport(
-  chat: GroupConversation,
+  chat: GroupCore,
   message: GroupMessage,
   { bytes, parts }: Attachment,
   running?: MediaReceiveHandle,

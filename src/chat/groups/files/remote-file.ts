@@ -13,10 +13,14 @@ import { parseVoice, type VoiceMessage } from '@/core/formats/voice-message';
 import type { StoredFilePart } from '@/core/storage/media/media-records';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
+import { mediaPrefix, writeBlob } from '../sending/blob-space';
 import type { BlobGuard } from '../sending/wire-records';
 import { GroupVideoPreview } from '../video/video-preview';
+import { assertMessageAvailable, assertPendingAccess, checkMediaCancelled, resolveMessage } from './file-checks';
 import { groupMediaPrefetch } from './part-prefetch';
 import { beginReceiveReport, type ReceiveReport } from './receive-report';
+import { fetchArchiveParts, openArchivePart } from './server-parts';
 import { readStoredPart, readStoredVoice } from './stored-parts';
 
 /** One file on its way from the server, or from what an earlier attempt has stored. */
@@ -49,7 +53,7 @@ export async function fetchVoice(
 ): Promise<VoiceMessage> {
   const { remote } = message;
   const voice = message.voice!;
-  const key = `${chat.mediaPrefix(message)}voice`;
+  const key = `${mediaPrefix(chat, message)}voice`;
   const stored = await readStoredVoice(chat, message, signal);
   if (stored) return stored;
   const { mime, duration, bytes: size } = voice;
@@ -64,7 +68,7 @@ export async function fetchVoice(
   });
   return receive(chat, message, file, signal, async bytes => {
     const recording = parseVoice({ mime, duration, bytes: size, base64: encodeMediaBase64(bytes) });
-    if (!chat.resolveMessage(message).serverDeleted) await chat.writeBlob(key, recording, signal);
+    if (!resolveMessage(chat, message).serverDeleted) await writeBlob(chat, key, recording, signal);
     return recording;
   });
 }
@@ -86,7 +90,7 @@ async function receive<Result>(
   const report = beginReceiveReport(chat, message, file, claimed?.progress);
   const download: Download = {
     ...{ chat, message, file, bytes, preview, report },
-    prefix: chat.mediaPrefix(message),
+    prefix: mediaPrefix(chat, message),
     guard: {},
   };
   const take = async (parts: readonly number[], runSignal: AbortSignal, process: ProcessStep = step => step()) => {
@@ -104,7 +108,7 @@ async function receive<Result>(
   try {
     if (chat.hub.groupFileReadBatch) await readMediaPartGroups(file.parts, signal, take);
     else await readMediaParts(file.parts, signal, (index, runSignal) => take([index], runSignal));
-    chat.checkMediaCancelled(signal);
+    checkMediaCancelled(signal);
     const endDigest = report.span('digest');
     const digest = await chat.hub.storage.digest(bytes);
     endDigest();
@@ -112,7 +116,7 @@ async function receive<Result>(
       await chat.hub.storage.blobRemovePrefix(download.prefix);
       throw new Error('Контрольная сумма файла не совпадает.');
     }
-    chat.checkMediaCancelled(signal);
+    checkMediaCancelled(signal);
     const result = await finish(bytes);
     preview?.end(true);
     report.finish();
@@ -124,7 +128,7 @@ async function receive<Result>(
   }
 }
 
-function prefetchOf(chat: GroupConversation, message: GroupMessage) {
+function prefetchOf(chat: GroupCore, message: GroupMessage) {
   return groupMediaPrefetch(chat, prefetchKey(message));
 }
 
@@ -133,7 +137,7 @@ export function prefetchKey(message: GroupMessage): string {
   return `${groupMessageKey(message)}:${message.remote!.wireId}`;
 }
 
-function previewOf(chat: GroupConversation, message: GroupMessage, bytes: Uint8Array): GroupVideoPreview | undefined {
+function previewOf(chat: GroupCore, message: GroupMessage, bytes: Uint8Array): GroupVideoPreview | undefined {
   const isWaitedFor = message.mediaDownload !== undefined && message.remote?.format === 2;
   return isWaitedFor && isPeerFilm(message) ? new GroupVideoPreview(chat, message, bytes) : undefined;
 }
@@ -148,10 +152,10 @@ function bytesOf({ bytes }: Download, index: number): Uint8Array {
 }
 
 function check({ chat, message }: Download, signal: AbortSignal): void {
-  if (message.mediaDownload) chat.assertPendingAccess(message, signal);
+  if (message.mediaDownload) assertPendingAccess(chat, message, signal);
   else {
-    chat.checkMediaCancelled(signal);
-    chat.assertMessageAvailable(message);
+    checkMediaCancelled(signal);
+    assertMessageAvailable(chat, message);
   }
 }
 
@@ -166,7 +170,7 @@ async function keepPart(download: Download, index: number, base64: string, signa
   const { chat, prefix, guard, report } = download;
   check(download, signal);
   const endCache = report.span('cache');
-  await chat.writeBlob(`${prefix}part:${index}`, { index, base64 }, signal, guard);
+  await writeBlob(chat, `${prefix}part:${index}`, { index, base64 }, signal, guard);
   endCache();
   check(download, signal);
 }
@@ -185,9 +189,9 @@ async function fetchParts(
   process: ProcessStep,
 ): Promise<void> {
   const { chat, message, report } = download;
-  chat.checkMediaCancelled(signal);
-  chat.assertMessageAvailable(message);
-  const isGone = message.serverDeleted || chat.resolveMessage(message).serverDeleted;
+  checkMediaCancelled(signal);
+  assertMessageAvailable(chat, message);
+  const isGone = message.serverDeleted || resolveMessage(chat, message).serverDeleted;
   if (isGone || message.remote!.expiresAt <= sharedTime()) {
     throw new Error('Файл удалён с сервера и не сохранён на этом устройстве.');
   }
@@ -208,7 +212,7 @@ async function fetchParts(
   const fetched = async () => {
     if (!rest.length) return;
     const endNetwork = report.span('network');
-    const boxes = await chat.fetchArchiveParts(message, rest, signal);
+    const boxes = await fetchArchiveParts(chat, message, rest, signal);
     endNetwork();
     await allSettledOrFirstFailure(boxes.map((sealed, place) => accept(rest[place]!, sealed)));
   };
@@ -222,7 +226,7 @@ async function openPart(
   signal: AbortSignal,
 ): Promise<Partial<StoredFilePart>> {
   const remote = message.remote!;
-  if (remote.format === 2) return chat.openArchivePart(message, index, sealed, signal);
+  if (remote.format === 2) return openArchivePart(chat, message, index, sealed, signal);
   const { id, type, data } = openOlderPart(chat, remote, sealed);
   const isOfFile =
     id === remote.wireId &&
@@ -237,7 +241,7 @@ async function openPart(
 
 /** Of an own message the server has what was sealed for one of the others. */
 function openOlderPart(
-  { hub, publicKey }: GroupConversation,
+  { hub, publicKey }: GroupCore,
   { sender, encryptionRecipient = '' }: NonNullable<GroupMessage['remote']>,
   sealed: SealedBox,
 ): PeerPacket {

@@ -5,6 +5,7 @@ import { randomBytes } from '@/platform/random';
 import { newFile } from '../../media/file.fixture';
 import { GroupProtocolError } from '../conversation/errors';
 import { groupOf, idOf, messageOf, newGroupChat, newPerson } from '../groups.fixture';
+import { mediaPrefix, writeBlob } from '../sending/blob-space';
 import { fetchSecureMedia } from './secure-media';
 
 const [room, phone, tablet] = ['a'.repeat(64), 'b'.repeat(32), 'c'.repeat(32)];
@@ -45,7 +46,7 @@ test('a file of a secure group is fetched once, and again when its stored part i
   ]);
   await hub.storage.invalidatePreparedGroup(chat.summary.id, hub.identity);
   const wrong = Buffer.alloc(900).toString('base64');
-  await chat.writeBlob(`${chat.mediaPrefix(message)}part:0`, { index: 0, base64: wrong });
+  await writeBlob(chat, `${mediaPrefix(chat, message)}part:0`, { index: 0, base64: wrong });
   expect([(await open()).equals(bytes), relay.mock.calls.length]).toEqual([true, 2]);
 });
 

@@ -8,7 +8,9 @@ import type { GroupMessage } from '@/model/messages/message-records';
 import { type SecurePartReader, secureChatMediaPartReader } from '@/secure/protocol/chat/media-download';
 import { GroupProtocolError, protocol } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
+import { mediaPrefix, writeBlob } from '../sending/blob-space';
 import type { BlobGuard } from '../sending/wire-records';
+import { assertMessageAvailable, checkMediaCancelled } from './file-checks';
 import type { FetchedGroupMedia } from './media-fetch';
 import { readStoredPart } from './stored-parts';
 
@@ -26,7 +28,7 @@ export async function fetchSecureMedia(
   message: GroupMessage,
   signal?: AbortSignal,
 ): Promise<FetchedGroupMedia | undefined> {
-  chat.assertMessageAvailable(message);
+  assertMessageAvailable(chat, message);
   const attachment = protocol(() => parseAttachment(message.attachment));
   const media = protocol(() => parseSecureMedia(message.secureMedia));
   const isOfMessage =
@@ -50,8 +52,8 @@ export async function fetchSecureMedia(
       isSound = await isWhole(download);
     }
     if (!isSound) throw new GroupProtocolError('Контрольная сумма файла не совпадает.');
-    chat.checkMediaCancelled(signal);
-    chat.assertMessageAvailable(message);
+    checkMediaCancelled(signal);
+    assertMessageAvailable(chat, message);
     progress?.finish();
     return { bytes };
   } catch (failure) {
@@ -71,13 +73,13 @@ async function readAll(
   takesStored: boolean,
   signal: AbortSignal | undefined,
 ): Promise<boolean> {
-  const prefix = chat.mediaPrefix(message);
+  const prefix = mediaPrefix(chat, message);
   const guard: BlobGuard = {};
   let hadStored = false;
   await readMediaParts(attachment.parts, signal, async (index, runSignal) => {
     const check = () => {
-      chat.checkMediaCancelled(runSignal);
-      chat.assertMessageAvailable(message);
+      checkMediaCancelled(runSignal);
+      assertMessageAvailable(chat, message);
     };
     const key = `${prefix}part:${index}`;
     check();
@@ -87,7 +89,7 @@ async function readAll(
       if (stored) hadStored = true;
       else {
         check();
-        await chat.writeBlob(key, { index, base64: encodeMediaBase64(part) }, runSignal, guard);
+        await writeBlob(chat, key, { index, base64: encodeMediaBase64(part) }, runSignal, guard);
       }
       check();
       bytes.set(part, index * FILE_PART_BYTES);

@@ -1,4 +1,3 @@
-import type { Called } from '@/basics/class-operations';
 import { isRecord } from '@/basics/record-checks';
 import { sameKeys } from '@/core/crypto/identity';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
@@ -6,67 +5,66 @@ import { allSettledOrFirstFailure } from '@/core/formats/part-pipelines';
 import type { StoredFilePart } from '@/core/storage/media/media-records';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { ServerRequestError } from '@/net/api/client/request-errors';
-import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import { isArchivePartOf } from '../upload/archive-part';
+import { assertMessageAvailable, checkMediaCancelled } from './file-checks';
 
-export const serverPartsOperations = {
-  async fetchArchivePart(
-    this: GroupConversation,
-    message: GroupMessage,
-    index: number,
-    signal?: AbortSignal,
-  ): Promise<SealedBox> {
-    const query = new URLSearchParams({ ...placeOf(this, message), part: String(index) });
-    const path = `/api/groups/history/files/part?${query}`;
-    return (await this.hub.api.groupRequest(path, undefined, signal)) as SealedBox;
-  },
+export async function fetchArchivePart(
+  chat: GroupCore,
+  message: GroupMessage,
+  index: number,
+  signal?: AbortSignal,
+): Promise<SealedBox> {
+  const query = new URLSearchParams({ ...placeOf(chat, message), part: String(index) });
+  const path = `/api/groups/history/files/part?${query}`;
+  return (await chat.hub.api.groupRequest(path, undefined, signal)) as SealedBox;
+}
 
-  /** In the order asked. */
-  async fetchArchiveParts(
-    this: GroupConversation,
-    message: GroupMessage,
-    indexes: readonly number[],
-    signal?: AbortSignal,
-  ): Promise<SealedBox[]> {
-    const { hub } = this;
-    if (indexes.length > 1 && hub.groupFileReadBatch) {
-      try {
-        return await fetchTogether(this, message, indexes, signal);
-      } catch (failure) {
-        if (!isUnsupported(failure)) throw failure;
-        hub.groupFileReadBatch = false;
-      }
+/** In the order asked. */
+export async function fetchArchiveParts(
+  chat: GroupCore,
+  message: GroupMessage,
+  indexes: readonly number[],
+  signal?: AbortSignal,
+): Promise<SealedBox[]> {
+  const { hub } = chat;
+  if (indexes.length > 1 && hub.groupFileReadBatch) {
+    try {
+      return await fetchTogether(chat, message, indexes, signal);
+    } catch (failure) {
+      if (!isUnsupported(failure)) throw failure;
+      hub.groupFileReadBatch = false;
     }
-    return allSettledOrFirstFailure(indexes.map(index => this.fetchArchivePart(message, index, signal)));
-  },
+  }
+  return allSettledOrFirstFailure(indexes.map(index => fetchArchivePart(chat, message, index, signal)));
+}
 
-  async openArchivePart(
-    this: GroupConversation,
-    message: GroupMessage,
-    index: number,
-    sealed: SealedBox,
-    signal?: AbortSignal,
-  ): Promise<StoredFilePart> {
-    const { hub, mediaIdentity } = this;
-    const { payloadKey = '', wireId } = message.remote ?? {};
-    const part = await hub.storage.payloadOpen(sealed, payloadKey, signal);
-    this.checkMediaCancelled(signal);
-    this.assertMessageAvailable(message);
-    if (!sameKeys(hub.identity, mediaIdentity)) throw new Error('Профиль изменился. Откройте файл заново.');
-    if (!isArchivePartOf(this, wireId, part) || part.index !== index) {
-      throw new Error('Фрагмент относится к другому файлу.');
-    }
-    return { index, base64: part.base64 as string };
-  },
-};
+export async function openArchivePart(
+  chat: GroupCore,
+  message: GroupMessage,
+  index: number,
+  sealed: SealedBox,
+  signal?: AbortSignal,
+): Promise<StoredFilePart> {
+  const { hub, mediaIdentity } = chat;
+  const { payloadKey = '', wireId } = message.remote ?? {};
+  const part = await hub.storage.payloadOpen(sealed, payloadKey, signal);
+  checkMediaCancelled(signal);
+  assertMessageAvailable(chat, message);
+  if (!sameKeys(hub.identity, mediaIdentity)) throw new Error('Профиль изменился. Откройте файл заново.');
+  if (!isArchivePartOf(chat, wireId, part) || part.index !== index) {
+    throw new Error('Фрагмент относится к другому файлу.');
+  }
+  return { index, base64: part.base64 as string };
+}
 
 /** How the server names the file of a message. */
-export function placeOf({ summary, epoch }: Called<GroupConversation, 'summary' | 'epoch'>, { remote }: GroupMessage) {
+export function placeOf({ summary, epoch }: GroupCore, { remote }: GroupMessage) {
   return { groupId: summary.id, epoch, sender: remote!.sender, id: remote!.wireId };
 }
 
 async function fetchTogether(
-  chat: GroupConversation,
+  chat: GroupCore,
   message: GroupMessage,
   indexes: readonly number[],
   signal: AbortSignal | undefined,

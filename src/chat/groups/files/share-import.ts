@@ -9,10 +9,14 @@ import { parseTextMessage } from '@/model/messages/message-options';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { SealedPartReader } from '../../media/transfer/part-exchange';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
+import { assertOriginalAudience } from '../sending/audience-check';
+import { electBlob, mediaPrefix, writeBlob } from '../sending/blob-space';
 import { outboxKey } from '../sending/outbox-record';
 import { audienceOf } from '../sending/reservations';
 import { newMessage } from '../sending/send-message';
 import { findOwnMessage, isWaiting } from '../sending/waiting-messages';
+import { assertLegacyWritable } from '../sending/wire';
 import { isArchivePartOf } from '../upload/archive-part';
 
 /** What another app has shared into the group: the system's share sheet has sealed it already. */
@@ -63,10 +67,10 @@ export const shareImportOperations = {
 
     const known = findOwnMessage(this, id);
     if (known && !awaitsShare(known, job)) return;
-    await this.assertLegacyWritable(true);
+    await assertLegacyWritable(this, true);
     const share = await openShare(this, { ...job, payloadKey, capsules });
     if (known) requireSameShare(known, share);
-    this.assertOriginalAudience(share.message);
+    assertOriginalAudience(this, share.message);
     if (share.message.attachment) await storeFile(this, share, share.message.attachment, bytes, readSharedPart);
     await this.serial(() => keepMessage(this, share, job));
     const held = findOwnMessage(this, id);
@@ -93,7 +97,7 @@ function requireSameShare({ remote, attachment }: GroupMessage, { message, wire 
 }
 
 async function openShare(
-  chat: GroupConversation,
+  chat: GroupCore,
   job: GroupShareJob & Required<Pick<GroupShareJob, 'payloadKey' | 'capsules'>>,
 ): Promise<Share> {
   const { hub, publicKey, epoch, summary } = chat;
@@ -148,7 +152,7 @@ async function openShare(
 
 /** The clear parts, and those that are sealed already: they leave as they are. */
 async function storeFile(
-  chat: GroupConversation,
+  chat: GroupCore,
   { message, wire }: Share,
   attachment: Attachment,
   bytes: Uint8Array | undefined,
@@ -158,27 +162,27 @@ async function storeFile(
   if (bytes?.length !== attachment.bytes || (await storage.digest(bytes)) !== attachment.digest) {
     throw new Error('Размер или контрольная сумма файла не совпадает.');
   }
-  const prefix = chat.mediaPrefix(message);
+  const prefix = mediaPrefix(chat, message);
   for (let index = 0; index < attachment.parts; index++) {
     chat.assertOpen();
     const part = bytes.subarray(index * FILE_PART_BYTES, (index + 1) * FILE_PART_BYTES);
-    await chat.writeBlob(`${prefix}part:${index}`, { index, base64: encodeMediaBase64(part) });
+    await writeBlob(chat, `${prefix}part:${index}`, { index, base64: encodeMediaBase64(part) });
     const sealed = await readSharedPart(index);
     if (!sealed) continue;
     const content = await storage.payloadOpen(sealed, wire.payloadKey);
     if (!isArchivePartOf(chat, wire.id, content)) throw new Error('Повреждённый фрагмент файла.');
     parseFilePart(content, attachment, index);
     const { nonce, ciphertext } = sealed;
-    await chat.writeBlob(`${chat.blobPrefix}wire:${wire.id}:shared:${index}`, { nonce, ciphertext });
+    await writeBlob(chat, `${chat.blobPrefix}wire:${wire.id}:shared:${index}`, { nonce, ciphertext });
   }
 }
 
-async function keepMessage(chat: GroupConversation, share: Share, job: GroupShareJob): Promise<void> {
+async function keepMessage(chat: GroupCore, share: Share, job: GroupShareJob): Promise<void> {
   const { message, wire } = share;
   const known = findOwnMessage(chat, message.id);
   if (known && !awaitsShare(known, job)) return;
   if (known) requireSameShare(known, share);
-  const elected = await chat.electBlob(outboxKey(chat, message.id), wire);
+  const elected = await electBlob(chat, outboxKey(chat, message.id), wire);
   const sealedAs = ({ id, payloadKey, payload, deliveries }: GroupWire) =>
     JSON.stringify([id, payloadKey, payload?.nonce, payload?.ciphertext, deliveries]);
   if (sealedAs(elected) !== sealedAs(wire)) throw new Error('Очередь отправки изменилась.');

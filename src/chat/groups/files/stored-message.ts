@@ -1,7 +1,6 @@
-import type { Called } from '@/basics/class-operations';
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
-import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import type { GroupControl } from '../conversation/history-record';
 
 /** Whether both are the message with the same file on the server. */
@@ -14,7 +13,7 @@ export function hasSameFile(held: GroupMessage, message: GroupMessage): boolean 
  * its file; where it gives nothing, nothing is changed.
  */
 export async function changeComing(
-  chat: Called<GroupConversation, 'change'>,
+  chat: GroupCore,
   message: GroupMessage,
   update: (held: GroupMessage) => GroupMessage | undefined,
   control?: GroupControl,

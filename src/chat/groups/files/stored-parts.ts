@@ -2,11 +2,13 @@ import { decodeBase64 } from '@/core/crypto/codecs';
 import { type Attachment, cachedFilePart } from '@/core/formats/attachment';
 import { parseVoice, type VoiceMessage } from '@/core/formats/voice-message';
 import type { GroupMessage } from '@/model/messages/message-records';
-import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
+import { mediaPrefix, readBlob } from '../sending/blob-space';
+import { assertMessageAvailable, checkMediaCancelled } from './file-checks';
 
 /** A part that is on this device. One that is damaged counts as missing: the file could never be had otherwise. */
 export async function readStoredPart(
-  chat: GroupConversation,
+  chat: GroupCore,
   message: GroupMessage,
   file: Attachment,
   index: number,
@@ -18,7 +20,7 @@ export async function readStoredPart(
 
 /** The same for a recording. */
 export function readStoredVoice(
-  chat: GroupConversation,
+  chat: GroupCore,
   message: GroupMessage,
   signal: AbortSignal | undefined,
 ): Promise<VoiceMessage | undefined> {
@@ -26,19 +28,18 @@ export function readStoredVoice(
 }
 
 async function readSound<Value>(
-  chat: GroupConversation,
+  chat: GroupCore,
   message: GroupMessage,
   name: string,
   signal: AbortSignal | undefined,
   parse: (value: unknown) => Value,
 ): Promise<Value | undefined> {
-  const key = `${chat.mediaPrefix(message)}${name}`;
-  const value = await chat
-    .readBlob(key, signal)
+  const key = `${mediaPrefix(chat, message)}${name}`;
+  const value = await readBlob(chat, key, signal)
     .then(parse)
     .catch(() => undefined);
   // What ended the reading may be no damage.
-  chat.checkMediaCancelled(signal);
-  chat.assertMessageAvailable(message);
+  checkMediaCancelled(signal);
+  assertMessageAvailable(chat, message);
   return value;
 }

@@ -171,7 +171,7 @@ async function openChat(hub: GroupHub, group: Group, epoch: string): Promise<voi
       chat.close();
       throw failure;
     }
-    chat.error = errorText(failure);
+    chat.say(errorText(failure));
   }
   group.muted = chat.muted;
 }

@@ -3,6 +3,7 @@ import { groupMessageBelongsTo } from '@/model/messages/groups/group-messages';
 import { type Group, groupTitle, memberEpoch } from '@/model/messages/groups/group-record';
 import type { GroupMessage, MessageRef } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import { groupNotificationId } from '../conversation/notification-id';
 import { isUnread } from '../conversation/unread';
 import type { GroupHub } from './group-hub';
@@ -73,7 +74,7 @@ function announcingChat(
   return summary.state === 'active' && memberEpoch(summary, publicKey) === epoch ? chat : undefined;
 }
 
-function unseenMessage(chat: GroupConversation, ref: MessageRef): GroupMessage | undefined {
+function unseenMessage(chat: GroupCore, ref: MessageRef): GroupMessage | undefined {
   const message = findGroupMessage(chat.messages, ref);
   return message && isUnread(message) && !chat.isSilentActivity(message) ? message : undefined;
 }

@@ -35,11 +35,12 @@ export function noteFailure(pass: RunningPass, chat: GroupConversation, failure:
 const told = new WeakMap<GroupConversation, string>();
 
 export function tellFailure(chat: GroupConversation, failure: unknown): void {
-  chat.error = errorText(failure);
-  told.set(chat, chat.error);
+  const text = errorText(failure);
+  chat.say(text);
+  told.set(chat, text);
 }
 
 /** The exchange works again. What somebody else has said of the chat stays. */
 export function takeFailureBack(chat: GroupConversation): void {
-  if (told.get(chat) === chat.error) chat.error = '';
+  chat.takeBack(told.get(chat));
 }

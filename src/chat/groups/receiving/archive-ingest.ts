@@ -9,9 +9,12 @@ import { retainLegacySecureMessage } from '@/secure/protocol/journals/legacy-inb
 import { applyArchiveControls, unfinishedControls } from '../activity/archive-controls';
 import { errorText, GroupProtocolError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import { defaultCursor, type GroupArchiveControl, type GroupHistoryRecord } from '../conversation/history-record';
 import { eraseLeftovers } from '../deletion/leftovers';
 import type { GroupInboxRow } from '../hub/hub-records';
+import { mediaPrefix, writeBlob } from '../sending/blob-space';
+import { legacyGroupContext } from '../sending/wire';
 import { type OpenedRow, openArchiveRow } from './archive-rows';
 import { cursorAfter, type PageMode } from './history-cursor';
 import { checkedFile, KEPT_FOR_REVIEW } from './kept-for-review';
@@ -29,13 +32,13 @@ export const archiveIngestOperations = {
     this.assertOpen();
     const fence = await prepareFence(this);
     const isTaken = await this.serial(async () => {
-      if (!(await fence(this.legacyGroupContext()))) return false;
+      if (!(await fence(legacyGroupContext(this)))) return false;
       const opened = await openRows(this, items, page !== undefined, live, rejections);
       await this.change(record => withRows(record, this, opened, page, mode), undefined, live);
       for (const message of opened.sent) await this.removeOutbox(message, message.remote!.wireId);
       for (const message of opened.recorded) {
         const isHidden = findGroupMessage(this.messages, message)?.deleted;
-        if (isHidden) await this.hub.storage.blobRemovePrefix(this.mediaPrefix(message));
+        if (isHidden) await this.hub.storage.blobRemovePrefix(mediaPrefix(this, message));
       }
       await eraseLeftovers(this);
       return true;
@@ -66,10 +69,10 @@ type OpenedRows = {
 };
 
 /** Asked again inside the chat's line, where no server can be: whether the group still is an ordinary one. */
-async function prepareFence(chat: GroupConversation) {
+async function prepareFence(chat: GroupCore) {
   type Context = Extract<LegacyWriteContext, { kind: 'group' }>;
   const { publicKey, hub } = chat;
-  const check = prepareLegacyGroupArchive(publicKey, chat.legacyGroupContext(), hub.api.origin);
+  const check = prepareLegacyGroupArchive(publicKey, legacyGroupContext(chat), hub.api.origin);
   const isOrdinary = await passesFence(check);
   return async (context: Context) => isOrdinary && passesFence((await check)(context));
 }
@@ -124,7 +127,7 @@ async function openRows(
       const { message, known, recording } = opened;
       if (recording) {
         rows.recorded.push(message);
-        await chat.writeBlob(`${chat.mediaPrefix(message)}voice`, recording);
+        await writeBlob(chat, `${mediaPrefix(chat, message)}voice`, recording);
       }
       rows.messages.push(message);
       // The copy of a deleted one names what the server is still to delete.

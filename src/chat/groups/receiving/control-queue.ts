@@ -2,9 +2,12 @@ import { setIdleTimeout } from '@/basics/idle-timeout';
 import { sharedTime } from '@/basics/shared-time';
 import { statusOf } from '@/net/api/client/request-errors';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import type { GroupControl } from '../conversation/history-record';
+import { canConfirm } from '../conversation/secure-road';
 import { withdrawUnanswered } from '../deletion/leftovers';
 import { tellFailure } from '../hub/running-pass';
+import { submit } from '../sending/submit';
 import { MOST_IN_CONTROL } from './control-data';
 
 export const controlQueueOperations = {
@@ -46,7 +49,7 @@ const GONE_AFTER_MS = 2000;
 /** Sends the controls in their order. One that the server refuses doesn't hold up those behind it. */
 async function runControls(chat: GroupConversation): Promise<void> {
   const { hub, publicKey, historyKey } = chat;
-  if (!chat.controls.length || !(await chat.canConfirm())) return;
+  if (!chat.controls.length || !(await canConfirm(chat))) return;
   const passed = new Set<string>();
   const gone = new Set<string>();
   let written = performance.now();
@@ -113,9 +116,9 @@ async function joinDelivered(
 const CONFLICT = 409;
 
 /** Gives the id of the control for which nothing is left to do. */
-async function sendControl(chat: GroupConversation, control: GroupControl, passed: Set<string>): Promise<string> {
+async function sendControl(chat: GroupCore, control: GroupControl, passed: Set<string>): Promise<string> {
   try {
-    await chat.submit(control);
+    await submit(chat, control);
     return control.id;
   } catch (failure) {
     if (statusOf(failure) !== CONFLICT) throw failure;
@@ -126,18 +129,18 @@ async function sendControl(chat: GroupConversation, control: GroupControl, passe
     const anew = (await chat.packetWire(kind, messageId, time, data)) as GroupControl;
     passed.add(anew.id);
     await replaceControls(chat, new Set([control.id]), anew);
-    await chat.submit(anew);
+    await submit(chat, anew);
     return anew.id;
   }
 }
 
 /** A receipt whose author has left the group. */
-function answersNobody({ summary }: GroupConversation, { kind, data }: GroupControl): boolean {
+function answersNobody({ summary }: GroupCore, { kind, data }: GroupControl): boolean {
   return kind === 'receipt' && !summary.members.some(({ publicKey }) => publicKey === data.targetAuthor);
 }
 
 /** `next` gets the place of the first. */
-function replaceControls(chat: GroupConversation, old: ReadonlySet<string>, next: GroupControl): Promise<void> {
+function replaceControls(chat: GroupCore, old: ReadonlySet<string>, next: GroupControl): Promise<void> {
   return chat.serial(() =>
     chat.change(record => {
       const first = record.controls.find(({ id }) => old.has(id));
@@ -149,7 +152,7 @@ function replaceControls(chat: GroupConversation, old: ReadonlySet<string>, next
   );
 }
 
-function removeControls(chat: GroupConversation, ids: ReadonlySet<string>): Promise<void> {
+function removeControls(chat: GroupCore, ids: ReadonlySet<string>): Promise<void> {
   return chat.serial(() =>
     chat.change(record => {
       const controls = withoutControls(record.controls, ids);

@@ -2,12 +2,12 @@ import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/gr
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { SecureDeliveryFailure } from '@/secure/protocol/chat/received-message';
 import { GroupProtocolError } from '../conversation/errors';
-import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import type { GroupHistoryRecord } from '../conversation/history-record';
 import { withoutControls } from './control-queue';
 
 /** The relay has taken an own message or control. `guard` fails once that is no concern of this chat any more. */
-export async function publishedSecure(chat: GroupConversation, id: string, guard: () => void): Promise<void> {
+export async function publishedSecure(chat: GroupCore, id: string, guard: () => void): Promise<void> {
   const publish = (record: GroupHistoryRecord) => {
     guard();
     const controls = withoutControls(record.controls, new Set([id]));
@@ -24,11 +24,7 @@ export async function publishedSecure(chat: GroupConversation, id: string, guard
 }
 
 /** An own message will never be delivered. */
-export async function failedSecure(
-  chat: GroupConversation,
-  failure: SecureDeliveryFailure,
-  guard: () => void,
-): Promise<void> {
+export async function failedSecure(chat: GroupCore, failure: SecureDeliveryFailure, guard: () => void): Promise<void> {
   const { id, room, device, reason } = failure;
   const fail = (record: GroupHistoryRecord) => {
     guard();

@@ -1,4 +1,3 @@
-import type { Called } from '@/basics/class-operations';
 import { sharedTime } from '@/basics/shared-time';
 import { encodeUtf8 } from '@/core/crypto/codecs';
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
@@ -6,8 +5,10 @@ import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import type { GroupControl } from '../conversation/history-record';
 import { groupNotificationId } from '../conversation/notification-id';
+import { canConfirm } from '../conversation/secure-road';
 import type { GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
 import { isNews } from './archive-ingest';
 
@@ -97,7 +98,7 @@ function ackOf({ groupId, sender, id }: GroupInboxRow, message: GroupMessage | u
 }
 
 /** Notes a row that makes no sense: it is never asked for again. */
-async function rejectArchive(chat: GroupConversation, item: GroupInboxRow, acks?: GroupInboxAck[]): Promise<void> {
+async function rejectArchive(chat: GroupCore, item: GroupInboxRow, acks?: GroupInboxAck[]): Promise<void> {
   const { sender, id } = item;
   await chat.serial(() => noteRejected(chat, item));
   chat.assertOpen();
@@ -107,7 +108,7 @@ async function rejectArchive(chat: GroupConversation, item: GroupInboxRow, acks?
 }
 
 /** Writes down, once, that this was refused. */
-export async function noteRejected(chat: GroupConversation, { sender, id }: GroupInboxRow): Promise<void> {
+export async function noteRejected(chat: GroupCore, { sender, id }: GroupInboxRow): Promise<void> {
   if (!groupKey(sender) || !groupId(id)) return;
   const time = Date.now();
   await chat.change(record => {
@@ -117,7 +118,7 @@ export async function noteRejected(chat: GroupConversation, { sender, id }: Grou
 }
 
 /** The message that came with a row. */
-function messageOf(chat: GroupConversation, { sender, id, kind }: GroupInboxRow): GroupMessage | undefined {
+function messageOf(chat: GroupCore, { sender, id, kind }: GroupInboxRow): GroupMessage | undefined {
   if (kind === 'receipt' || kind === 'reaction') return undefined;
   // A batch has the newest messages, or nearly so.
   return chat.messages.findLast(({ author, remote }) => remote?.wireId === id && author === sender);
@@ -125,7 +126,7 @@ function messageOf(chat: GroupConversation, { sender, id, kind }: GroupInboxRow)
 
 /** What tells the author of a message how far it has come. */
 export async function receiptFor(
-  chat: Called<GroupConversation, 'packetWire'>,
+  chat: GroupCore,
   { id, author }: GroupMessage,
   stage: 'delivered' | 'read',
 ): Promise<GroupControl> {
@@ -134,11 +135,11 @@ export async function receiptFor(
 }
 
 /** Tells the authors that their messages are here; of a file only once it is. */
-async function confirmDelivery(chat: GroupConversation, messages: readonly GroupMessage[]): Promise<void> {
+async function confirmDelivery(chat: GroupCore, messages: readonly GroupMessage[]): Promise<void> {
   const isDue = ({ from, deleted, mediaDownload, deliveryReceiptSent }: GroupMessage) =>
     from === 'peer' && !deleted && !mediaDownload && !deliveryReceiptSent;
   const due = messages.filter(isDue);
-  if (!due.length || !(await chat.canConfirm())) return;
+  if (!due.length || !(await canConfirm(chat))) return;
   const receipts = new Map<string, { wireId: string | undefined; receipt: GroupControl }>();
   for (const message of due) {
     const receipt = await receiptFor(chat, message, 'delivered');
@@ -166,7 +167,7 @@ async function confirmDelivery(chat: GroupConversation, messages: readonly Group
  * whose page was faster than the row. With `knownKeys` what wasn't there at the start is new.
  */
 function newsAfter(
-  chat: GroupConversation,
+  chat: GroupCore,
   before: readonly GroupMessage[],
   knownKeys: ReadonlySet<string> | undefined,
 ): (message: GroupMessage) => 'new' | 'in the history' | undefined {

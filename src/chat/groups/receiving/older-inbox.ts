@@ -13,7 +13,10 @@ import { passesFence, prepareLegacyGroupArchive } from '@/net/api/fence/legacy-w
 import { retainLegacySecureMessage } from '@/secure/protocol/journals/legacy-inbox-review';
 import { GroupProtocolError, protocol } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import type { GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
+import { mediaPrefix, readBlob, writeBlob } from '../sending/blob-space';
+import { legacyGroupContext } from '../sending/wire';
 import { VOICE_LABEL } from './archive-rows';
 import { assertOwnRow, KEPT_FOR_REVIEW } from './kept-for-review';
 import { noteRejected, receiptFor } from './live-batch';
@@ -36,11 +39,7 @@ export const olderInboxOperations = {
   },
 };
 
-function decrypt(
-  chat: GroupConversation,
-  item: GroupInboxRow,
-  body: SealedBox = item as unknown as SealedBox,
-): PeerPacket {
+function decrypt(chat: GroupCore, item: GroupInboxRow, body: SealedBox = item as unknown as SealedBox): PeerPacket {
   const { hub, summary, publicKey, epoch } = chat;
   const { sender, id, revision, senderEpoch } = item;
   const isOfChat = item.groupId === summary.id && item.recipient === publicKey && item.recipientEpoch === epoch;
@@ -60,7 +59,7 @@ function decrypt(
   return packet;
 }
 
-export async function rejectMalformed(chat: GroupConversation, item: GroupInboxRow): Promise<void> {
+export async function rejectMalformed(chat: GroupCore, item: GroupInboxRow): Promise<void> {
   const { sender, id } = item;
   if (!groupId(id) || !groupKey(sender)) return;
   await chat.serial(async () => {
@@ -69,8 +68,8 @@ export async function rejectMalformed(chat: GroupConversation, item: GroupInboxR
   });
 }
 
-function isOrdinary(chat: GroupConversation): Promise<boolean> {
-  return passesFence(prepareLegacyGroupArchive(chat.publicKey, chat.legacyGroupContext(), chat.hub.api.origin));
+function isOrdinary(chat: GroupCore): Promise<boolean> {
+  return passesFence(prepareLegacyGroupArchive(chat.publicKey, legacyGroupContext(chat), chat.hub.api.origin));
 }
 
 /** The group has become a secure one: the message is kept for somebody to examine, and stays with the server. */
@@ -78,12 +77,12 @@ async function setAside(chat: GroupConversation, item: GroupInboxRow): Promise<v
   const { publicKey, summary, epoch } = chat;
   assertOwnRow(item, chat);
   await retainLegacySecureMessage(publicKey, { kind: 'group', groupId: summary.id, epoch }, 'live', item);
-  chat.error = KEPT_FOR_REVIEW;
+  chat.say(KEPT_FOR_REVIEW);
   chat.hub.emit();
 }
 
 async function acknowledge(
-  { hub, summary }: GroupConversation,
+  { hub, summary }: GroupCore,
   { sender, id }: GroupInboxRow,
   outcome: Pick<GroupInboxAck, 'rejected'> = {},
 ): Promise<void> {
@@ -96,9 +95,9 @@ async function receiveContent(chat: GroupConversation, item: GroupInboxRow, pack
   const id = data.messageId as string;
   if (findGroupMessage(chat.messages, { author, id })) return;
   const { message, recording } = protocol(() => readContent(chat, item, packet));
-  const prefix = chat.mediaPrefix(message);
+  const prefix = mediaPrefix(chat, message);
   if (recording && !chat.localMediaRemoved.has(groupMessageKey(message))) {
-    await chat.writeBlob(`${prefix}voice`, recording);
+    await writeBlob(chat, `${prefix}voice`, recording);
   }
   if (message.attachment) await fetchFile(chat, item, message);
 
@@ -112,7 +111,7 @@ async function receiveContent(chat: GroupConversation, item: GroupInboxRow, pack
 }
 
 function readContent(
-  { summary }: GroupConversation,
+  { summary }: GroupCore,
   { senderName, senderColorIndex }: GroupInboxRow,
   { from: author, time, type, data }: PeerPacket,
 ): { message: GroupMessage; recording?: VoiceMessage } {
@@ -143,7 +142,7 @@ function readContent(
 
 /** Fetches the file of a message before the message is stored. After a failure nothing is left of it. */
 async function fetchFile(chat: GroupConversation, item: GroupInboxRow, message: GroupMessage): Promise<void> {
-  const prefix = chat.mediaPrefix(message);
+  const prefix = mediaPrefix(chat, message);
   try {
     for (let index = 0; index < message.attachment!.parts; index++) await fetchPart(chat, item, message, index);
     await chat.attachmentData(message);
@@ -154,17 +153,12 @@ async function fetchFile(chat: GroupConversation, item: GroupInboxRow, message: 
   }
 }
 
-async function fetchPart(
-  chat: GroupConversation,
-  item: GroupInboxRow,
-  message: GroupMessage,
-  index: number,
-): Promise<void> {
+async function fetchPart(chat: GroupCore, item: GroupInboxRow, message: GroupMessage, index: number): Promise<void> {
   const { hub, summary, epoch } = chat;
   const attachment = message.attachment!;
-  const key = `${chat.mediaPrefix(message)}part:${index}`;
+  const key = `${mediaPrefix(chat, message)}part:${index}`;
   chat.assertOpen();
-  const stored = await chat.readBlob(key);
+  const stored = await readBlob(chat, key);
   if (stored !== undefined) {
     parseFilePart(stored, attachment, index);
     return;
@@ -176,5 +170,5 @@ async function fetchPart(
   if (type !== 'file-part' || data.messageId !== message.id) {
     throw new GroupProtocolError('Фрагмент относится к другому файлу.');
   }
-  await chat.writeBlob(key, { index, base64: protocol(() => parseFilePart(data, attachment, index)) });
+  await writeBlob(chat, key, { index, base64: protocol(() => parseFilePart(data, attachment, index)) });
 }

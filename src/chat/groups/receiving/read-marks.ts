@@ -3,7 +3,9 @@ import { groupBy } from '@/model/activities/chat-steps';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import type { GroupControl } from '../conversation/history-record';
+import { canConfirm, secureActive } from '../conversation/secure-road';
 import { MOST_IN_CONTROL } from './control-data';
 
 export const readMarksOperations = {
@@ -26,9 +28,9 @@ export const readMarksOperations = {
         return named.has(message.id) && (!keys || keys.has(groupMessageKey(message)));
       });
     if (unread().length) {
-      const isConfirmed = !this.readOnly && (await this.canConfirm());
+      const isConfirmed = !this.readOnly && (await canConfirm(this));
       // It may open a secure chat, which hands over messages in the very line that is entered next.
-      if (isConfirmed) await this.secureActive(true);
+      if (isConfirmed) await secureActive(this, true);
       await this.serial(async () => {
         const readAt = sharedTime();
         const read = unread();
@@ -53,7 +55,7 @@ export const readMarksOperations = {
 };
 
 /** Tells the server what was read, from which the authors learn it for sure. */
-async function sendReadMarkers(chat: GroupConversation): Promise<void> {
+async function sendReadMarkers(chat: GroupCore): Promise<void> {
   const { hub, epoch, summary } = chat;
   for (;;) {
     chat.assertOpen();
@@ -72,11 +74,7 @@ async function sendReadMarkers(chat: GroupConversation): Promise<void> {
 }
 
 /** One receipt for each author, or more for very many messages. */
-async function receiptsFor(
-  chat: GroupConversation,
-  read: readonly GroupMessage[],
-  time: number,
-): Promise<GroupControl[]> {
+async function receiptsFor(chat: GroupCore, read: readonly GroupMessage[], time: number): Promise<GroupControl[]> {
   const receipts: GroupControl[] = [];
   for (const [targetAuthor, messages] of groupBy(read, ({ author }) => author)) {
     for (let at = 0; at < messages.length; at += MOST_IN_CONTROL) {

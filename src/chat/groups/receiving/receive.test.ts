@@ -4,6 +4,7 @@ import type { Attachment } from '@/core/formats/attachment';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { groupOf, idOf, messageOf, newGroupChat, newHub, newPerson } from '../groups.fixture';
 import type { GroupHubHooks, GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
+import { mediaPrefix } from '../sending/blob-space';
 import { rowsFor } from './archive-rows.fixture';
 
 const [anna, boris, clara] = [newPerson('Anna'), newPerson('Boris'), newPerson('Clara')];
@@ -368,7 +369,7 @@ test('what the server hides goes with its files, wherever the app is killed', as
       await write(boris, 'text', 3, { text: 'Stays' }),
     );
     const [picture, named] = chat.messages;
-    await hub.storage.blobSet(`${chat.mediaPrefix(picture!)}part:0`, 'A file');
+    await hub.storage.blobSet(`${mediaPrefix(chat, picture!)}part:0`, 'A file');
     const hiddenIds = [{ sender: boris.publicKey, id: named!.remote!.wireId }];
     show({ visibilityRevision: 2, cutoff: 1, hiddenIds });
     writes = await withFailingWrite(landed, 'killed', () => chat.syncHistory(true));

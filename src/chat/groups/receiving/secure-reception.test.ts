@@ -9,8 +9,10 @@ import type { SecureReceivedMessage } from '@/secure/protocol/chat/received-mess
 import { legacySecureRecoveryCount } from '@/secure/protocol/journals/legacy-inbox-review';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
 import { GroupProtocolError } from '../conversation/errors';
+import { secureControl } from '../conversation/secure-road';
 import { groupOf, idOf, messageOf, newGroupChat, newPerson } from '../groups.fixture';
 import type { GroupInboxAck } from '../hub/hub-records';
+import { mediaPrefix, readBlob } from '../sending/blob-space';
 import { rowsFor } from './archive-rows.fixture';
 
 const [anna, boris, clara] = [newPerson('Anna'), newPerson('Boris'), newPerson('Clara')];
@@ -119,7 +121,7 @@ test('reception may pause, and a full queue of receipts keeps no message out', a
   await expect(paused).rejects.not.toBeInstanceOf(GroupProtocolError);
   await receive('text', 2, { text: 'Own' }, anna);
   isPaused = false;
-  const control = (id: number) => chat.secureControl('receipt', idOf(id), 1, {});
+  const control = (id: number) => secureControl(chat, 'receipt', idOf(id), 1, {});
   await chat.change(record => ({ ...record, controls: Array.from({ length: 2000 }, (_, id) => control(id)) }));
   await receive('text', 1, { text: 'Hi' });
   expect(chat.messages.map(({ text }) => text)).toEqual(['Hi', 'Own']);
@@ -143,7 +145,7 @@ test('what was said of a message before it came holds, a deletion too, and is th
     { groupReactions: { [clara.publicKey]: { emoji: '👍' } } },
     { readBy: [clara.publicKey], status: 'queued' },
   ]);
-  expect(await chat.readBlob(`${chat.mediaPrefix(chat.messages[0]!)}voice`)).toBeUndefined();
+  expect(await readBlob(chat, `${mediaPrefix(chat, chat.messages[0]!)}voice`)).toBeUndefined();
   expect(received).toHaveBeenCalledOnce();
   // When an own message was read no server could tell.
   expect(chat.archiveControls).toMatchObject([{ type: 'receipt' }]);
@@ -154,7 +156,7 @@ test('what was said of a message before it came holds, a deletion too, and is th
 test('an own message is sent or has failed, and not both', async () => {
   const { chat, endpoint, receive } = await start();
   for (const id of [1, 2, 3]) await receive('text', id, { text: 'Own', ...(id === 2 && { recipients: [] }) }, anna);
-  const control = chat.secureControl('reaction', idOf(1), 1, {});
+  const control = secureControl(chat, 'reaction', idOf(1), 1, {});
   await chat.commit([], [control]);
   const failure = (id: number, more: object = {}) =>
     endpoint.failed!({ room, id: idOf(id), queueId: idOf(1), device: phone, reason: 'removed', ...more }, guard);

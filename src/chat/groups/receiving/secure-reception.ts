@@ -16,8 +16,11 @@ import { secureConversationId } from '@/secure/protocol/trust/chat-context';
 import { applyArchiveControls, unfinishedControls } from '../activity/archive-controls';
 import { GroupProtocolError, protocol } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import { type GroupHistoryRecord, MOST_CONTROLS } from '../conversation/history-record';
 import { groupNotificationId } from '../conversation/notification-id';
+import { secureControl } from '../conversation/secure-road';
+import { mediaPrefix, writeBlob } from '../sending/blob-space';
 import { VOICE_LABEL } from './archive-rows';
 import { receiveSecureControl } from './secure-controls';
 
@@ -45,7 +48,7 @@ export async function receiveSecure(chat: GroupConversation, message: SecureRece
   chat.deferSecureFlush();
 }
 
-function checkOrigin({ summary, publicKey }: GroupConversation, message: SecureReceivedMessage): void {
+function checkOrigin({ summary, publicKey }: GroupCore, message: SecureReceivedMessage): void {
   const { id, room, sender, senderDevice, own, payload } = message;
   const { data, time } = payload;
   const isSound =
@@ -158,13 +161,13 @@ async function store(
 ): Promise<void> {
   const { hub, publicKey, summary } = chat;
   const { sender, id, own } = source;
-  const prefix = chat.mediaPrefix(content);
+  const prefix = mediaPrefix(chat, content);
   const key = groupMessageKey(content);
-  if (recording && !chat.localMediaRemoved.has(key)) await chat.writeBlob(`${prefix}voice`, recording);
+  if (recording && !chat.localMediaRemoved.has(key)) await writeBlob(chat, `${prefix}voice`, recording);
 
   const isDue = !own && !known?.deliveryReceiptSent && !chat.readOnly;
   const said = { targetAuthor: sender, ids: [id], stage: 'delivered' };
-  const receipt = isDue && chat.secureControl('receipt', id, sharedTime(), said);
+  const receipt = isDue && secureControl(chat, 'receipt', id, sharedTime(), said);
   const take = (record: GroupHistoryRecord): GroupHistoryRecord => {
     const stored = record.archiveControls ?? [];
     const merged = protocol(() => mergeGroupMessages(record.messages, [content]));

@@ -5,7 +5,7 @@ import type { GroupMessage } from '@/model/messages/message-records';
 import { appState } from '@/platform/app-state';
 import { shouldSoundIncoming } from '../../message-sound';
 import { messengerSounds } from '../../messenger-sounds';
-import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import { groupNotificationId } from '../conversation/notification-id';
 import type { GroupHub } from '../hub/group-hub';
 
@@ -35,7 +35,7 @@ async function playSound(hub: GroupHub, { id }: Group, message: GroupMessage, is
   messengerSounds().message('message', () => undefined);
 }
 
-function messagesOfOthers(chat: GroupConversation | undefined): GroupMessage[] {
+function messagesOfOthers(chat: GroupCore | undefined): GroupMessage[] {
   if (!chat) return [];
   return chat.messages.filter(message => message.from === 'peer' && !chat.isSilentActivity(message));
 }

@@ -1,5 +1,6 @@
 import { isHex } from '@/basics/record-checks';
 import type { GroupConversation } from '../conversation/group-conversation';
+import { mediaPrefix } from './blob-space';
 import { outboxKey } from './outbox-record';
 import { findOwnMessage } from './waiting-messages';
 
@@ -34,7 +35,7 @@ export async function recoverVideoStages(chat: GroupConversation): Promise<void>
     if (activeVideoStages.has(`${videoStageKey}:${id}`)) continue;
     const message = findOwnMessage(chat, id);
     if (!message || message.deleted) {
-      await hub.storage.blobRemovePrefix(chat.mediaPrefix({ id, from: 'me', author: publicKey }));
+      await hub.storage.blobRemovePrefix(mediaPrefix(chat, { id, from: 'me', author: publicKey }));
       await hub.storage.blobRemove(outboxKey(chat, id));
     }
     await chat.changeVideoStage(videoStageKey, id, false);

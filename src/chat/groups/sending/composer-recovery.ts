@@ -11,6 +11,7 @@ import {
 } from '@/model/messages/unsent/pending-text';
 import { errorText } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import type { GroupWireReference } from '../conversation/history-record';
 import { findOwnMessage } from './waiting-messages';
 
@@ -39,7 +40,7 @@ export async function restoreComposerText(
     }
   } catch (failure) {
     if (chat.closed) return;
-    chat.error = errorText(failure);
+    chat.say(errorText(failure));
   }
 }
 
@@ -66,7 +67,7 @@ export function discardPendingText(chat: GroupConversation, id: string): Promise
   return removeComposerText(update => chat.composerRecoveryChange(update), chat.epoch, id);
 }
 
-function parsePendingMessage({ publicKey, epoch }: GroupConversation, row: PendingText['row']): AddressedText {
+function parsePendingMessage({ publicKey, epoch }: GroupCore, row: PendingText['row']): AddressedText {
   try {
     const [message] = parseGroupMessages([row], publicKey);
     const { id, author, authorName, authorColorIndex, senderEpoch, from, time, status } = message!;

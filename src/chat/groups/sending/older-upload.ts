@@ -6,7 +6,10 @@ import { FILE_PART_BYTES, videoUploadMetadata } from '@/core/formats/attachment-
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { ReelSendHandle } from '../../media/transfer/send-progress';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import { uploadArchive } from '../upload/archive-upload';
+import { electBlob, filePart, readBlob } from './blob-space';
+import { assertLegacyWritable } from './wire';
 import type { GroupOutboxRecord, LegacyGroupWire } from './wire-records';
 
 /** What the server says of a file that begins for one recipient. */
@@ -44,7 +47,7 @@ export async function upload(
 
 /** Older servers keep a file once for each recipient. Its parts are sealed once, and sent again as they are. */
 async function uploadFor(
-  chat: GroupConversation,
+  chat: GroupCore,
   wire: LegacyGroupWire,
   message: GroupMessage,
   { recipient, epoch, nonce, ciphertext }: LegacyGroupWire['deliveries'][number],
@@ -56,7 +59,7 @@ async function uploadFor(
   const { bytes, parts, kind, roundVideo } = attachment;
   const file = { groupId: summary.id, id: wire.id, recipient };
   const post = async (step: 'start' | 'part', body: object): Promise<unknown> => {
-    await chat.assertLegacyWritable();
+    await assertLegacyWritable(chat);
     chat.assertSending(signal);
     const reply = await hub.api.groupRequest(`/api/groups/files/${step}`, { ...file, ...body }, signal);
     chat.assertSending(signal);
@@ -74,14 +77,14 @@ async function uploadFor(
   for (const index of indexes) if (uploaded.includes(index)) acknowledge(sizeOf(index));
   for (const index of indexes.filter(part => !uploaded.includes(part))) {
     const key = `${blobPrefix}wire:${wire.id}:${recipient}:${index}`;
-    let box = (await chat.readBlob(key, signal)) as SealedBox | undefined;
+    let box = (await readBlob(chat, key, signal)) as SealedBox | undefined;
     if (!box) {
-      const base64 = await chat.part(message, attachment, index, signal);
+      const base64 = await filePart(chat, message, attachment, index, signal);
       const { revision, messageId, senderEpoch, time } = wire;
       const origin = { groupId: summary.id, revision, messageId, senderEpoch, recipientEpoch: epoch };
       const place = { from: chat.publicKey, to: recipient, mode: 'vps-relay', time } as const;
       const packet: PeerPacket = { v: 1, id: wire.id, ...place, type: 'file-part', data: { ...origin, index, base64 } };
-      box = await chat.electBlob(key, seal(packet, hub.identity, hub.random));
+      box = await electBlob(chat, key, seal(packet, hub.identity, hub.random));
     }
     await post('part', { part: index, nonce: box.nonce, ciphertext: box.ciphertext });
     acknowledge(sizeOf(index));

@@ -2,21 +2,20 @@ import type { Identity } from '@/core/crypto/identity';
 import { encryptLocal } from '@/core/crypto/local-sealing';
 import { openStoredWire, storedWire } from '@/model/messages/groups/stored-wire';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
+import { electBlob, guardBlob, readBlob } from './blob-space';
 import type { GroupOutboxRecord } from './wire-records';
 
 /** Where what is sent for an own message waits for the server. */
-export function outboxKey({ blobPrefix }: GroupConversation, messageId: string): string {
+export function outboxKey({ blobPrefix }: GroupCore, messageId: string): string {
   return `${blobPrefix}outbox:${messageId}`;
 }
 
 /** Nothing when there is none. A record that can't be opened names no parts, and could never be sent. */
-export async function readOutbox(
-  chat: GroupConversation,
-  messageId: string,
-): Promise<Partial<GroupOutboxRecord> | undefined> {
+export async function readOutbox(chat: GroupCore, messageId: string): Promise<Partial<GroupOutboxRecord> | undefined> {
   const key = outboxKey(chat, messageId);
   try {
-    return (await chat.readBlob(key)) as GroupOutboxRecord | undefined;
+    return (await readBlob(chat, key)) as GroupOutboxRecord | undefined;
   } catch {
     chat.assertOpen();
     return (await chat.hub.storage.blobGet(key)) === null ? undefined : {};
@@ -27,14 +26,14 @@ export async function readOutbox(
 const storedTexts = new WeakMap<GroupOutboxRecord, string>();
 
 /** Puts a wire into the outbox, or gives the one that is there already. */
-export async function electWire(chat: GroupConversation, wire: GroupOutboxRecord): Promise<GroupOutboxRecord> {
+export async function electWire(chat: GroupCore, wire: GroupOutboxRecord): Promise<GroupOutboxRecord> {
   const { identity, storage, random } = chat.hub;
   const key = outboxKey(chat, wire.messageId);
-  if (wire.format !== 2) return chat.electBlob(key, wire);
+  if (wire.format !== 2) return electBlob(chat, key, wire);
   chat.assertOpen();
   const text = storedWire(wire, identity, random);
   const stored = await storage.blobGetOrSet(key, text);
-  await chat.guardBlob(key);
+  await guardBlob(chat, key);
   if (stored !== text) return openStoredWire(stored, identity) as GroupOutboxRecord;
   storedTexts.set(wire, text);
   return wire;
@@ -63,7 +62,7 @@ export async function clearSentOutbox(chat: GroupConversation, ids: readonly str
 
 /** Puts a new wire in the place of an old one, unless somebody was faster. Gives what is stored then. */
 export async function replaceWire(
-  chat: GroupConversation,
+  chat: GroupCore,
   old: GroupOutboxRecord,
   wire: GroupOutboxRecord,
 ): Promise<GroupOutboxRecord> {
@@ -79,16 +78,12 @@ export async function replaceWire(
     if (text !== null && held === stored) return text;
     return wire.format === 2 ? storedWire(wire, identity, random) : encryptLocal(wire, identity, random);
   });
-  await chat.guardBlob(key);
+  await guardBlob(chat, key);
   return held;
 }
 
 /** Whether it is this very wire that waits for the server. */
-export async function isInOutbox(
-  chat: GroupConversation,
-  wire: GroupOutboxRecord,
-  identity: Identity,
-): Promise<boolean> {
+export async function isInOutbox(chat: GroupCore, wire: GroupOutboxRecord, identity: Identity): Promise<boolean> {
   const text = await chat.hub.storage.blobGet(outboxKey(chat, wire.messageId));
   return text !== null && JSON.stringify(openStoredWire(text, identity)) === JSON.stringify(wire);
 }

@@ -4,6 +4,7 @@ import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import type { OutgoingIntent } from '../../outgoing-intent';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { activeVideoStages } from './begun-files';
+import { mediaPrefix } from './blob-space';
 import type { PrepareGroupMedia } from './send-message';
 import { findOwnMessage } from './waiting-messages';
 
@@ -53,7 +54,7 @@ async function store(
   if (secureCheckpoint) await hub.assertSecureAudience(chat.summary, secureCheckpoint);
   check();
   const record = secureCheckpoint ? { ...message, secureCheckpoint } : message;
-  const prefix = chat.mediaPrefix(record);
+  const prefix = mediaPrefix(chat, record);
   const commit = () =>
     chat.serial(async () => {
       check();

@@ -105,7 +105,7 @@ function takeFailureBack(chat: GroupConversation): void {
   if (!last || isStillWaiting(chat, last.id)) return;
   told.delete(chat);
   if (chat.error !== last.text) return;
-  chat.error = '';
+  chat.say('');
   chat.hub.emit();
 }
 
@@ -119,7 +119,7 @@ async function keepFailure(chat: GroupConversation, id: string, failure: unknown
   errors.set(id, text);
   // The user is asked about that.
   if (!isForOthers) {
-    chat.error = text;
+    chat.say(text);
     told.set(chat, { id, text });
   }
   chat.hub.emit();

@@ -12,7 +12,9 @@ import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
 import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
 import type { ComposerSubmission, OutgoingIntent } from '../../outgoing-intent';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import { VOICE_LABEL } from '../receiving/archive-rows';
+import { mediaPrefix, writeBlob } from './blob-space';
 import { discardPendingText, keepPendingText } from './composer-recovery';
 import type { BlobGuard, OutgoingVideoPartReuse, RestoredOutgoing } from './wire-records';
 
@@ -47,7 +49,7 @@ export const sendMessageOperations = {
     const recording = parseVoice(voice);
     const { mime, duration, bytes } = recording;
     const content = { text: VOICE_LABEL, voice: { mime, duration, bytes }, ...groupMessageOptions(options) };
-    const keep: PrepareGroupMedia = message => this.writeBlob(`${this.mediaPrefix(message)}voice`, recording);
+    const keep: PrepareGroupMedia = message => writeBlob(this, `${mediaPrefix(this, message)}voice`, recording);
     await this.send(content, onQueued, keep, intent);
   },
 
@@ -104,7 +106,7 @@ export const sendMessageOperations = {
 
 /** An own message that waits to be sent. */
 export function newMessage(
-  { publicKey, summary, epoch }: GroupConversation,
+  { publicKey, summary, epoch }: GroupCore,
   content: GroupContent,
   { id, time, recipients, recipientEpochs }: RestoredOutgoing,
 ): GroupMessage {
@@ -180,14 +182,14 @@ function holdForUpload(
 }
 
 async function storeParts(
-  chat: GroupConversation,
+  chat: GroupCore,
   message: GroupMessage,
   attachment: Attachment,
   bytes: Uint8Array,
   check: () => void,
   reuse: OutgoingVideoPartReuse | undefined,
 ): Promise<void> {
-  const prefix = chat.mediaPrefix(message);
+  const prefix = mediaPrefix(chat, message);
   const guard: BlobGuard = {};
   const trace = beginMediaTransferTrace('save', attachment.bytes);
   try {
@@ -197,7 +199,7 @@ async function storeParts(
       const part = bytes.slice(start, start + FILE_PART_BYTES);
       if (reuse) reuse.hashes[index] = await chat.hub.storage.digest(part).catch(() => undefined);
       check();
-      await chat.writeBlob(`${prefix}part:${index}`, { index, base64: encodeMediaBase64(part) }, signal, guard);
+      await writeBlob(chat, `${prefix}part:${index}`, { index, base64: encodeMediaBase64(part) }, signal, guard);
       check();
     });
     trace.finish('ok');

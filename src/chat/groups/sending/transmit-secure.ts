@@ -6,6 +6,8 @@ import { uploadSecureFile, uploadSecureVoice } from '@/secure/protocol/chat/medi
 import { prepareSecureChat, sendSecureChat } from '@/secure/protocol/chat/sending';
 import type { ReelSendHandle } from '../../media/transfer/send-progress';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
+import { assertOriginalAudience } from './audience-check';
 import { outboxKey } from './outbox-record';
 import { findOwnMessage, isWaiting } from './waiting-messages';
 
@@ -28,11 +30,11 @@ export async function transmitSecure(
   chat.assertSending(signal);
   // It was sealed for an ordinary group before: whoever read it there must not get it twice.
   if ((await hub.storage.blobGet(outboxKey(chat, id))) !== null) throw new Error(NOT_SECURED);
-  chat.assertOriginalAudience(message);
+  assertOriginalAudience(chat, message);
 
   const { type, content } = await contentOf(chat, message, signal, progress);
   chat.assertSending(signal);
-  chat.assertOriginalAudience(message);
+  assertOriginalAudience(chat, message);
   progress?.publishing();
   const data = { ...groupMessageOptions(message), ...headOf(chat, message), ...content };
   const isNotable = !chat.isSilentActivity(message);
@@ -43,10 +45,10 @@ export async function transmitSecure(
     const sent = findOwnMessage(chat, id);
     if (sent && isWaiting(sent)) await chat.commit([{ ...sent, status: 'queued' }]);
   });
-  chat.error = '';
+  chat.say('');
 }
 
-function headOf({ summary, publicKey }: GroupConversation, message: GroupMessage) {
+function headOf({ summary, publicKey }: GroupCore, message: GroupMessage) {
   const own = summary.members.find(member => member.publicKey === publicKey);
   const { id: messageId, senderEpoch, recipients = [] } = message;
   const { authorName = own?.name, authorColorIndex = own?.colorIndex } = message;
@@ -103,7 +105,7 @@ async function uploadFile(
   return media;
 }
 
-async function audienceOf({ publicKey, secureTarget }: GroupConversation, { secureCheckpoint }: GroupMessage) {
+async function audienceOf({ publicKey, secureTarget }: GroupCore, { secureCheckpoint }: GroupMessage) {
   const present = await prepareSecureChat(publicKey, secureTarget);
   if (!present || !secureCheckpoint) throw new Error(UNAVAILABLE);
   return { pinned: secureCheckpoint, present };

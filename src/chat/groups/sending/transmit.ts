@@ -5,10 +5,15 @@ import type { GroupMessage, GroupRemoteRef } from '@/model/messages/message-reco
 import { statusOf } from '@/net/api/client/request-errors';
 import { beginProgress, type ReelSendHandle } from '../../media/transfer/send-progress';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
+import { secureActive, stagesArchiveText } from '../conversation/secure-road';
+import { assertOriginalAudience, assertWireAudience } from './audience-check';
 import { upload } from './older-upload';
 import { removeSentWire, replaceWire } from './outbox-record';
+import { submit } from './submit';
 import { transmitSecure } from './transmit-secure';
 import { findOwnMessage } from './waiting-messages';
+import { stableWire } from './wire';
 import type { GroupOutboxRecord, GroupSendReply } from './wire-records';
 
 /** The members are not those for whom the message was sealed. */
@@ -26,7 +31,7 @@ export async function transmit(
   if (!message || message.deleted || message.status === 'delivered' || message.remote?.format === 2) return;
   const progress = message.secureFailure ? undefined : beginProgress(chat, message);
   try {
-    if (await chat.secureActive(chat.stagesArchiveText(message))) {
+    if (await secureActive(chat, stagesArchiveText(chat, message))) {
       await transmitSecure(chat, message, signal, progress);
       progress?.finish();
     } else {
@@ -46,7 +51,7 @@ async function sendWire(
   release: () => void,
   progress: ReelSendHandle | undefined,
 ): Promise<void> {
-  const wire = await chat.stableWire(message, signal);
+  const wire = await stableWire(chat, message, signal);
   try {
     await sendOnce(chat, message, wire, signal, release, progress);
   } catch (failure) {
@@ -67,15 +72,15 @@ async function sendOnce(
 ): Promise<void> {
   const { attachment, voice } = message;
   chat.assertSending(signal);
-  chat.assertWireAudience(message, wire);
+  assertWireAudience(chat, message, wire);
   if (attachment || (voice && wire.format === 2)) await upload(chat, wire, message, signal, release, progress);
   chat.assertSending(signal);
   progress?.publishing();
-  const reply = await chat.submit(wire, attachment, signal);
+  const reply = await submit(chat, wire, attachment, signal);
   chat.assertSending(signal);
   await keepSent(chat, message, wire, reply, signal);
 
-  chat.error = reply.rejected ? 'Не все участники смогли проверить сообщение.' : '';
+  chat.say(reply.rejected ? 'Не все участники смогли проверить сообщение.' : '');
   if (reply.rejected || reply.canceled) progress?.fail();
   else progress?.finish();
   if (wire.format !== 2) return;
@@ -116,7 +121,7 @@ async function keepSent(
 
 /** Where the server keeps the message. */
 function remoteOf(
-  { publicKey, epoch, summary }: GroupConversation,
+  { publicKey, epoch, summary }: GroupCore,
   { id: wireId, revision, senderEpoch, payloadKey, file, data }: Extract<GroupOutboxRecord, { format: 2 }>,
   { seq, createdAt, expiresAt }: GroupSendReply,
 ): GroupRemoteRef {
@@ -134,7 +139,7 @@ function remoteOf(
 
 /** Seals the message anew for the members of now, if all of them were there when it was written. */
 async function rebuildWire(
-  chat: GroupConversation,
+  chat: GroupCore,
   message: GroupMessage,
   refused: GroupOutboxRecord,
   signal: AbortSignal,
@@ -142,7 +147,7 @@ async function rebuildWire(
   const { kind, messageId, time, data, notify } = refused;
   await chat.hub.syncGroups();
   chat.assertSending(signal);
-  chat.assertOriginalAudience(message, refused);
+  assertOriginalAudience(chat, message, refused);
   const fresh = (await chat.packetWire(kind, messageId, time, data, message.recipientEpochs)) as GroupOutboxRecord;
   if (notify === false) fresh.notify = notify;
   if (refused.format === 2 && fresh.format === 2 && refused.file) fresh.file = refused.file;

@@ -10,7 +10,11 @@ import type { LegacyWriteContext } from '@/net/api/fence/legacy-write-context';
 import { assertLegacyStaging, assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { GroupRevisedError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
+import { secureActive, secureControl, stagesArchiveText } from '../conversation/secure-road';
 import { wireIdOf } from '../deletion/status-and-readers';
+import { assertOriginalAudience } from './audience-check';
+import { readBlob } from './blob-space';
 import { electWire, outboxKey, replaceWire } from './outbox-record';
 import type {
   GroupControlKind,
@@ -20,23 +24,63 @@ import type {
   LegacyGroupWire,
 } from './wire-records';
 
+export function legacyGroupContext(chat: GroupCore): Extract<LegacyWriteContext, { kind: 'group' }> {
+  const { id, members } = chat.summary;
+  return { kind: 'group', groupId: id, recipients: members.map(member => member.publicKey) };
+}
+
+/** Fails for a group that has moved to the secure protocol. With `staging` no server is asked: for what is only kept yet. */
+export async function assertLegacyWritable(chat: GroupCore, staging = false): Promise<void> {
+  chat.assertOpen();
+  const assertWrite = staging ? assertLegacyStaging : assertLegacyWrite;
+  await assertWrite(chat.publicKey, legacyGroupContext(chat));
+  chat.assertOpen();
+}
+
+/** What is sent for an own message: built once, and the same at every attempt. */
+export async function stableWire(
+  chat: GroupConversation,
+  message: GroupMessage,
+  signal?: AbortSignal,
+  reservation?: GroupVideoReservation,
+): Promise<GroupOutboxRecord> {
+  const { hub } = chat;
+  const { id, time, text, attachment, voice, recipientEpochs } = message;
+  await assertLegacyWritable(chat, stagesArchiveText(chat, message));
+  chat.assertSending(signal);
+  const options = await withQuotedWire(chat, groupMessageOptions(message));
+  chat.assertSending(signal);
+  const key = outboxKey(chat, id);
+  const stored = (await readBlob(chat, key, signal)) as GroupOutboxRecord | undefined;
+  chat.assertSending(signal);
+  if (stored && (hub.protocol === 1 || stored.format === 2)) {
+    groupMessageOptions(stored.data);
+    return stored;
+  }
+  assertOriginalAudience(chat, message, stored);
+
+  const kind = attachment ? 'attachment' : voice ? 'voice' : 'text';
+  const content = attachment ? { attachment } : voice ? await voiceContent(chat, message, signal) : { text };
+  chat.assertSending(signal);
+  const data = { ...content, ...options };
+  const wire = (await chat.packetWire(kind, id, time, data, recipientEpochs, reservation)) as GroupOutboxRecord;
+  chat.assertSending(signal);
+  if (chat.isSilentActivity(message)) wire.notify = false;
+  const file = attachment ?? voice;
+  if (wire.format === 2 && file) wire.file = { bytes: file.bytes, parts: partCount(file.bytes) };
+
+  if (stored) return replaceWire(chat, stored, wire);
+  const elected = await electWire(chat, wire);
+  const { outgoingVideoParts: reuse } = hub;
+  const isReused = reuse?.conversation === chat && reuse.id === id;
+  if (isReused && elected === wire && wire.format === 2) reuse.wire = wire;
+  return elected;
+}
+
 export const wireOperations = {
-  legacyGroupContext(this: GroupConversation): Extract<LegacyWriteContext, { kind: 'group' }> {
-    const { id, members } = this.summary;
-    return { kind: 'group', groupId: id, recipients: members.map(member => member.publicKey) };
-  },
-
-  /** Fails for a group that has moved to the secure protocol. With `staging` no server is asked: for what is only kept yet. */
-  async assertLegacyWritable(this: GroupConversation, staging = false): Promise<void> {
-    this.assertOpen();
-    const assertWrite = staging ? assertLegacyStaging : assertLegacyWrite;
-    await assertWrite(this.publicKey, this.legacyGroupContext());
-    this.assertOpen();
-  },
-
   /** Seals a message or control for those who are in the group, or invited. `meant`, by epoch: for nobody else. */
   async packetWire(
-    this: GroupConversation,
+    this: GroupCore,
     kind: GroupWireKind | GroupControlKind,
     messageId: string,
     time: number,
@@ -46,14 +90,14 @@ export const wireOperations = {
   ): Promise<GroupPacket> {
     const { hub, epoch } = this;
     const isStaged = hub.protocol === 2 && (kind === 'text' || kind === 'receipt');
-    if (await this.secureActive(isStaged)) {
+    if (await secureActive(this, isStaged)) {
       if (kind === 'receipt' || kind === 'reaction' || kind === 'delete') {
-        return this.secureControl(kind, messageId, time, data);
+        return secureControl(this, kind, messageId, time, data);
       }
       throw new Error('Защищённое сообщение должно отправляться через новый протокол.');
     }
     if (kind === 'delete') throw new Error('Защита общего чата ещё не включена.');
-    await this.assertLegacyWritable(isStaged);
+    await assertLegacyWritable(this, isStaged);
     if (hub.protocol === 1) return olderWire(this, kind, messageId, time, data);
     const { id: groupId, revision } = this.summary;
     if (reservation && reservation.revision !== revision) throw new GroupRevisedError();
@@ -79,50 +123,10 @@ export const wireOperations = {
       hub.storage.digest,
     );
   },
-
-  /** What is sent for an own message: built once, and the same at every attempt. */
-  async stableWire(
-    this: GroupConversation,
-    message: GroupMessage,
-    signal?: AbortSignal,
-    reservation?: GroupVideoReservation,
-  ): Promise<GroupOutboxRecord> {
-    const { hub } = this;
-    const { id, time, text, attachment, voice, recipientEpochs } = message;
-    await this.assertLegacyWritable(this.stagesArchiveText(message));
-    this.assertSending(signal);
-    const options = await withQuotedWire(this, groupMessageOptions(message));
-    this.assertSending(signal);
-    const key = outboxKey(this, id);
-    const stored = (await this.readBlob(key, signal)) as GroupOutboxRecord | undefined;
-    this.assertSending(signal);
-    if (stored && (hub.protocol === 1 || stored.format === 2)) {
-      groupMessageOptions(stored.data);
-      return stored;
-    }
-    this.assertOriginalAudience(message, stored);
-
-    const kind = attachment ? 'attachment' : voice ? 'voice' : 'text';
-    const content = attachment ? { attachment } : voice ? await voiceContent(this, message, signal) : { text };
-    this.assertSending(signal);
-    const data = { ...content, ...options };
-    const wire = (await this.packetWire(kind, id, time, data, recipientEpochs, reservation)) as GroupOutboxRecord;
-    this.assertSending(signal);
-    if (this.isSilentActivity(message)) wire.notify = false;
-    const file = attachment ?? voice;
-    if (wire.format === 2 && file) wire.file = { bytes: file.bytes, parts: partCount(file.bytes) };
-
-    if (stored) return replaceWire(this, stored, wire);
-    const elected = await electWire(this, wire);
-    const { outgoingVideoParts: reuse } = hub;
-    const isReused = reuse?.conversation === this && reuse.id === id;
-    if (isReused && elected === wire && wire.format === 2) reuse.wire = wire;
-    return elected;
-  },
 };
 
 /** Somebody may get the answer, and of what it answers only the deletion. */
-async function withQuotedWire(chat: GroupConversation, options: MessageOptions): Promise<MessageOptions> {
+async function withQuotedWire(chat: GroupCore, options: MessageOptions): Promise<MessageOptions> {
   const { replyTo } = options;
   const quoted = replyTo && chat.messageOf(replyTo);
   const wireId = quoted && (await wireIdOf(chat, quoted));
@@ -138,7 +142,7 @@ async function voiceContent(chat: GroupConversation, message: GroupMessage, sign
 
 /** The whole message sealed for each of the others, or for the one author whom a receipt answers. */
 function olderWire(
-  { hub, summary, publicKey, epoch: senderEpoch }: GroupConversation,
+  { hub, summary, publicKey, epoch: senderEpoch }: GroupCore,
   kind: GroupWireKind,
   messageId: string,
   time: number,

@@ -1,10 +1,10 @@
 import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import type { GroupWire } from '@/model/messages/groups/group-wire';
-import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 
 /** What seals a part: the sealed text is the same for all members, who have the key from the message. */
 export function archivePartOf(
-  { summary }: GroupConversation,
+  { summary }: GroupCore,
   { id: wireId }: Pick<GroupWire, 'id'>,
   index: number,
   base64: string,
@@ -14,7 +14,7 @@ export function archivePartOf(
 
 /** Whether an opened part was sealed for this file. */
 export function isArchivePartOf(
-  { summary }: GroupConversation,
+  { summary }: GroupCore,
   wireId: string | undefined,
   content: unknown,
 ): content is UnknownRecord {

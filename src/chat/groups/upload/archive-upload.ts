@@ -12,6 +12,8 @@ import type { ReelSendHandle } from '../../media/transfer/send-progress';
 import { withMediaTransfer } from '../../media/transfer/transfer-slots';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { isInOutbox } from '../sending/outbox-record';
+import { submit } from '../sending/submit';
+import { assertLegacyWritable } from '../sending/wire';
 import { type ArchiveUpload, sealedArchivePart, sourceOfParts } from './sealed-archive-parts';
 
 /** Once for all recipients. It goes on where an earlier attempt broke off, with the same bytes. */
@@ -23,7 +25,7 @@ export async function uploadArchive(
   release?: () => void,
   progress?: ReelSendHandle,
 ): Promise<void> {
-  await chat.assertLegacyWritable();
+  await assertLegacyWritable(chat);
   chat.assertSending(signal);
   const { file, payloadKey } = wire;
   if (!file || !payloadKey) throw new Error('Отсутствует ключ группового файла.');
@@ -71,7 +73,7 @@ async function run(
 
   if (release && attachment?.delivery && chat.hub.progressiveFiles && reply.progressiveFiles === 1) {
     // The others see the message now, and fetch what is there of its file.
-    await chat.submit(wire, attachment, signal, true);
+    await submit(chat, wire, attachment, signal, true);
     check();
     release();
     chat.kickPending();
@@ -105,7 +107,7 @@ async function sendParts(
   const prepare = (index: number, runSignal?: AbortSignal) => sealedArchivePart(upload, source, index, runSignal);
   const send = async (sealed: readonly SealedFilePart[], runSignal = signal) => {
     // The client asks the fence again before it sends bytes.
-    await chat.assertLegacyWritable(batches === 'binary');
+    await assertLegacyWritable(chat, batches === 'binary');
     check(runSignal);
     await requireOutbox(upload, sealed);
     check(runSignal);

@@ -7,8 +7,11 @@ import type { GroupWire } from '@/model/messages/groups/group-wire';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { LONGEST_PART } from '../../media/transfer/part-exchange';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
+import { electBlob, filePart, readBlob } from '../sending/blob-space';
 import { isInOutbox } from '../sending/outbox-record';
 import { findOwnMessage } from '../sending/waiting-messages';
+import { assertLegacyWritable } from '../sending/wire';
 import { archivePartOf, isArchivePartOf } from './archive-part';
 
 const DAMAGED = 'Повреждённый фрагмент файла.';
@@ -40,13 +43,13 @@ export async function compactLegacySharedPart(
   const repair: Repair = { chat, wire, message, attachment, index, signal };
   await requireAvailable(repair);
   const base64 = await openPart(repair, sealed);
-  const isWhole = (await chat.part(message, attachment, index, signal)) === base64;
+  const isWhole = (await filePart(chat, message, attachment, index, signal)) === base64;
   await requireAvailable(repair);
   if (!isWhole) throw new Error(DAMAGED);
 
   const keyOf = (kind: string) => `${chat.blobPrefix}wire:${wire.id}:${kind}:${index}`;
   const requireSource = async () => {
-    const source = (await chat.readBlob(keyOf('shared'), signal)) as SealedBox | undefined;
+    const source = (await readBlob(chat, keyOf('shared'), signal)) as SealedBox | undefined;
     await requireAvailable(repair);
     if (source?.nonce !== sealed.nonce || source.ciphertext !== sealed.ciphertext) {
       throw new Error('Исходный фрагмент файла изменился.');
@@ -54,7 +57,7 @@ export async function compactLegacySharedPart(
   };
   const compactKey = keyOf('shared-compact');
   await requireSource();
-  const known = (await chat.readBlob(compactKey, signal)) as SealedBox | undefined;
+  const known = (await readBlob(chat, compactKey, signal)) as SealedBox | undefined;
   if (known) {
     await requireSource();
     return checkCompact(repair, known, base64);
@@ -68,7 +71,7 @@ export async function compactLegacySharedPart(
   );
   try {
     await requireAvailable(repair);
-    const elected = await chat.electBlob(compactKey, compact);
+    const elected = await electBlob(chat, compactKey, compact);
     await requireSource();
     return await checkCompact(repair, elected, base64);
   } catch (failure) {
@@ -77,7 +80,7 @@ export async function compactLegacySharedPart(
   }
 }
 
-function fileOf({ epoch, publicKey }: GroupConversation, wire: GroupWire, message: GroupMessage): Attachment {
+function fileOf({ epoch, publicKey }: GroupCore, wire: GroupWire, message: GroupMessage): Attachment {
   const { file, payloadKey, messageId, senderEpoch } = wire;
   const isOwn = message.from === 'me' && message.author === publicKey && message.id === messageId;
   if (wire.format !== 2 || !payloadKey || !file || !isOwn || senderEpoch !== epoch || !message.attachment) {
@@ -106,7 +109,7 @@ async function requireAvailable(repair: Repair): Promise<void> {
     shown.attachment.digest === attachment.digest;
   if (!isShown) throw new Error('Медиа больше недоступно.');
   if (await isRemoved(repair)) throw new Error('Сообщение удалено.');
-  await chat.assertLegacyWritable();
+  await assertLegacyWritable(chat);
   const isCurrent = await isInOutbox(chat, wire, chat.mediaIdentity);
   requireOwner(repair);
   if (!isCurrent) throw new Error('Очередь отправки изменилась.');

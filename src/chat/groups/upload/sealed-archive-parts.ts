@@ -8,6 +8,8 @@ import type { GroupWire } from '@/model/messages/groups/group-wire';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { LONGEST_PART } from '../../media/transfer/part-exchange';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
+import { electBlob, filePart, readBlob } from '../sending/blob-space';
 import type { BlobGuard, OutgoingVideoPartReuse } from '../sending/wire-records';
 import { archivePartOf } from './archive-part';
 import { compactLegacySharedPart } from './part-compaction';
@@ -45,7 +47,7 @@ export async function sourceOfParts(
   const attachment = parseAttachment(message.attachment);
   const read = async (index: number, partSignal?: AbortSignal) => {
     const endOpen = trace.span('local-open');
-    const part = await chat.part(message, attachment, index, partSignal);
+    const part = await filePart(chat, message, attachment, index, partSignal);
     endOpen();
     return part;
   };
@@ -75,7 +77,7 @@ export async function sealedArchivePart(
   const endPrepare = trace.span('prepare');
   const inMemory = await source.fromMemory?.(index);
   check(signal);
-  const held = inMemory === undefined ? ((await chat.readBlob(key, signal)) as SealedBox | undefined) : undefined;
+  const held = inMemory === undefined ? ((await readBlob(chat, key, signal)) as SealedBox | undefined) : undefined;
   check(signal);
   let box = held ?? (await sealOnce(upload, key, index, inMemory ?? (await source.read(index, signal)), signal));
   if (box.ciphertext.length > LONGEST_PART) {
@@ -102,14 +104,14 @@ async function sealOnce(
   endSeal();
   check(signal);
   const endCache = trace.span('cache');
-  const stored = await chat.electBlob(key, box, guard);
+  const stored = await electBlob(chat, key, box, guard);
   endCache();
   return stored;
 }
 
 /** Only what is still as it was when the file was stored. */
 async function partInMemory(
-  { hub }: GroupConversation,
+  { hub }: GroupCore,
   reuse: OutgoingVideoPartReuse,
   index: number,
 ): Promise<string | undefined> {

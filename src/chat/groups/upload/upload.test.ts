@@ -12,6 +12,8 @@ import { openGroupPayload, sealGroupPayload } from '@/model/messages/groups/grou
 import { readReelSendProgress } from '../../media/transfer/send-progress';
 import { withReceipt } from '../activity/archive-controls';
 import { groupOf, newGroupChat, newHub, newPerson, refusal } from '../groups.fixture';
+import { filePart, writeBlob } from '../sending/blob-space';
+import { stableWire } from '../sending/wire';
 import { compactLegacySharedPart } from './part-compaction';
 
 const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
@@ -72,13 +74,13 @@ test.each<[string, Attachment, object, number[][]]>([
   ['from memory', video, binary, [[0, 1], [2]]], // biome-ignore format: the parts of a request
 ])('a file is there before its message, sent %s', async (way, attachment, offer, batches) => {
   const { chat, server, file } = await start(offer);
-  const read = vi.spyOn(chat, 'part');
+  const read = vi.spyOn(chat.hub.storage, 'blobGet');
   await chat.sendAttachment(attachment, bytes);
   const [message] = chat.messages;
   expect(message).toMatchObject({ status: 'queued', attachment, remote: { file: { bytes: bytes.length, parts: 3 } } });
   expect(await received(file.held, message!.remote!.payloadKey!)).toBe(photo.digest);
   expect(file.batches).toEqual(batches);
-  expect(read.mock.calls.length).toBe(way === 'from memory' ? 0 : 3);
+  expect(read.mock.calls.filter(([key]) => key.includes(':part:')).length).toBe(way === 'from memory' ? 0 : 3);
   expect(server.requests.at(-1)!.path).toBe(SEND);
   expect(readReelSendProgress(chat, message!.id)).toMatchObject({ phase: 'complete', percent: 100 });
 });
@@ -122,9 +124,15 @@ test('a part that was once sealed too long for the server is sealed again, once'
   };
   await expect(chat.sendAttachment(photo, bytes)).rejects.toThrow('No.');
   const [message] = chat.messages;
-  const wire = await chat.stableWire(message!);
+  const wire = await stableWire(chat, message!);
   if (wire.format !== 2) throw new Error('An older wire.');
-  const content = { v: 2, groupId: group.id, wireId: wire.id, index: 0, base64: await chat.part(message!, photo, 0) };
+  const content = {
+    v: 2,
+    groupId: group.id,
+    wireId: wire.id,
+    index: 0,
+    base64: await filePart(chat, message!, photo, 0),
+  };
   expect(sealGroupPayload(content, wire.payloadKey, () => new Uint8Array(24)).ciphertext.length).toBeLessThan(710_000);
   const nonce = new Uint8Array(24);
   const padded = encodeUtf8(JSON.stringify(content) + ' '.repeat(10_000));
@@ -132,7 +140,7 @@ test('a part that was once sealed too long for the server is sealed again, once'
     nonce: hex(nonce),
     ciphertext: hex(xsalsa20poly1305(unhex(wire.payloadKey), nonce).encrypt(padded)),
   };
-  await chat.writeBlob(`${chat.blobPrefix}wire:${wire.id}:shared:0`, tooLong);
+  await writeBlob(chat, `${chat.blobPrefix}wire:${wire.id}:shared:0`, tooLong);
   const compact = await compactLegacySharedPart(chat, wire, message!, 0, tooLong);
   expect(compact.ciphertext.length).toBeLessThan(710_000);
   expect((await compactLegacySharedPart(chat, wire, message!, 0, tooLong)).nonce).toBe(compact.nonce);

@@ -5,6 +5,7 @@ import { partCount } from '@/core/formats/attachment-limits';
 import { statusOf } from '@/net/api/client/request-errors';
 import { requireTaken } from '../../media/transfer/part-exchange';
 import type { GroupConversation } from '../conversation/group-conversation';
+import { assertLegacyWritable } from '../sending/wire';
 import type { GroupVideoReservation } from '../sending/wire-records';
 import { archivePartOf } from '../upload/archive-part';
 
@@ -79,7 +80,7 @@ export class LiveVideoUpload {
   }
 
   private async requireWritable(): Promise<void> {
-    await this.chat.assertLegacyWritable(true);
+    await assertLegacyWritable(this.chat, true);
     this.check();
   }
 

@@ -9,7 +9,12 @@ import type { MessageOptions } from '@/model/messages/message-records';
 import type { OutgoingIntent } from '../../outgoing-intent';
 import { GroupAudienceChangedError, GroupRevisedError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
+import { secureActive } from '../conversation/secure-road';
+import { assertOriginalAudience } from '../sending/audience-check';
+import { mediaPrefix, writeBlob } from '../sending/blob-space';
 import type { PrepareGroupMedia } from '../sending/send-message';
+import { stableWire } from '../sending/wire';
 import type { BlobGuard, GroupOutgoingState } from '../sending/wire-records';
 import { LiveVideoUpload } from './live-upload';
 import { collectGroupVideo } from './part-collector';
@@ -54,7 +59,7 @@ export const streamingSendOperations = {
     const check = () => {
       this.outgoingState(intent);
       this.assertSending(signal);
-      this.assertOriginalAudience(state);
+      assertOriginalAudience(this, state);
       if (this.summary.revision !== revision) throw new GroupRevisedError();
     };
     let source: GroupVideoSource | undefined;
@@ -103,27 +108,27 @@ export const streamingSendOperations = {
   },
 };
 
-async function canStream(chat: GroupConversation): Promise<boolean> {
+async function canStream(chat: GroupCore): Promise<boolean> {
   const { groupVideoStream, protocol } = chat.hub;
-  return groupVideoStream && protocol === 2 && !(await chat.secureActive(true));
+  return groupVideoStream && protocol === 2 && !(await secureActive(chat, true));
 }
 
 /** Stores the parts. Those that others follow leave at once, the last ones with the message. */
 function keepParts(
-  chat: GroupConversation,
+  chat: GroupCore,
   id: string,
   signal: AbortSignal,
   check: () => void,
   upload: LiveVideoUpload | undefined,
 ) {
-  const prefix = chat.mediaPrefix({ id, from: 'me', author: chat.publicKey });
+  const prefix = mediaPrefix(chat, { id, from: 'me', author: chat.publicKey });
   const guard: BlobGuard = {};
   return async (first: number, parts: readonly Uint8Array[], more: boolean) => {
     await readMediaParts(parts.length, signal, async (place, runSignal) => {
       check();
       const index = first + place;
       const part = { index, base64: encodeMediaBase64(parts[place]!) };
-      await chat.writeBlob(`${prefix}part:${index}`, part, runSignal, guard);
+      await writeBlob(chat, `${prefix}part:${index}`, part, runSignal, guard);
       check();
     });
     if (more) await upload?.send(first, parts);
@@ -141,7 +146,7 @@ function takeReservation(
     if (!upload?.isUsable) return;
     const { reservation } = upload;
     if (message.secureCheckpoint) throw new GroupAudienceChangedError();
-    const wire = await chat.stableWire(message, undefined, reservation);
+    const wire = await stableWire(chat, message, undefined, reservation);
     checkPlace();
     if (wire.id !== reservation.id) throw new GroupAudienceChangedError();
   };
@@ -155,7 +160,7 @@ async function leaveStage(
 ): Promise<void> {
   if (!committed) {
     const message = { id, from: 'me', author: chat.publicKey } as const;
-    await chat.hub.storage.blobRemovePrefix(chat.mediaPrefix(message));
+    await chat.hub.storage.blobRemovePrefix(mediaPrefix(chat, message));
     if (upload) await chat.removeOutbox(message, upload.reservation.id);
   }
   await chat.changeVideoStage(chat.videoStageKey, id, false);

@@ -97,7 +97,11 @@ test('a step that was written before somebody came stays where it is, and its au
   const root = await launchChallenge(sendingIn(chat), { ...draft, plan }, { first });
   await vi.waitFor(() => expect(challengeThread(theirs, root).launch).toBeTruthy());
 
-  const offline = vi.spyOn(theirs, 'submit').mockRejectedValue(new Error('Offline'));
+  const { api } = theirs.hub;
+  const request = api.groupRequest.bind(api);
+  const offline = vi.spyOn(api, 'groupRequest').mockImplementation((path, ...rest) => {
+    return path === '/api/groups/history/send' ? Promise.reject(new Error('Offline')) : request(path, ...rest);
+  });
   const answer = () => answerChallenge(sendingIn(theirs), root, first, 'Вот');
   await answer();
   const [refused] = theirs.messages.filter(({ attachment, from }) => attachment && from === 'me');
