@@ -43,7 +43,8 @@ export function useFocusAfterWork(isBusy: boolean): void {
   const pressed = useRef<HTMLElement | null>(null);
   // Once it is drawn as disabled, nobody knows any more what had the focus. After a press with a finger nobody misses it.
   if (isBusy) pressed.current ??= document.querySelector<HTMLElement>(':is(button, [type=checkbox]):focus-visible');
-  useLayoutEffect(() => {
+  // Not earlier: until then what is drawn as enabled drops what is pressed.
+  useEffect(() => {
     if (isBusy) return;
     if (isLost()) pressed.current?.focus(IN_PLACE);
     pressed.current = null;
