@@ -117,7 +117,7 @@ for (const routings of [
       }
       for (const { what } of line.said) expect(JSON.stringify(what)).not.toMatch(OWN_ADDRESS);
     } finally {
-      relay.stop();
+      relay.close();
     }
   });
 }
@@ -137,7 +137,7 @@ browserTest('a call outlives a lost network, and one that has changed', async st
     // So long nobody finds a way.
     await new Promise(resolve => setTimeout(resolve, 5000));
     line.isOpen = true;
-    await relay.restart();
+    relay.restart();
     for (const page of [anna, boris]) {
       await told(page, 'recovering').toBe(false);
       await hears(page).toBe(true);
@@ -145,14 +145,14 @@ browserTest('a call outlives a lost network, and one that has changed', async st
 
     // The old way is closed for good.
     relay.stop();
-    await relay.restart();
+    relay.restart();
     await told(anna, 'recovering').toBe(true);
     for (const page of [anna, boris]) {
       await told(page, 'recovering').toBe(false);
       await hears(page).toBe(true);
     }
   } finally {
-    relay.stop();
+    relay.close();
   }
 });
 

@@ -8,26 +8,24 @@ export type TestRelay = {
   /** From now on nothing gets through. */
   stop(): void;
   /** Lets things through again, but everybody has to come anew. */
-  restart(): Promise<void>;
+  restart(): void;
+  close(): void;
 };
 
 /** The relay of our server, alone, so that it can be taken away from a call. */
 export async function startTestRelay(): Promise<TestRelay> {
-  const open = async (port: number) => {
-    const socket = await openRelaySocket('127.0.0.1', port);
+  // It stays open all the time: somebody else could take the port of a closed one, and the call would look there in vain.
+  const socket = await openRelaySocket('127.0.0.1', 0);
+  const serve = () =>
     serveRelay(socket, {
       access: userName => (userName === USER.username ? { owner: '', password: USER.credential } : undefined),
       now: Date.now,
     });
-    return socket;
-  };
-  let socket = await open(0);
-  const { port } = socket.address();
+  serve();
   return {
-    server: { urls: [`turn:127.0.0.1:${port}?transport=udp`], ...USER },
-    stop: () => void socket.close(),
-    async restart() {
-      socket = await open(port);
-    },
+    server: { urls: [`turn:127.0.0.1:${socket.address().port}?transport=udp`], ...USER },
+    stop: () => void socket.removeAllListeners('message'),
+    restart: serve,
+    close: () => void socket.close(),
   };
 }
