@@ -13,7 +13,7 @@ export const closingOperations = {
     this.mediaController.abort();
     this.incomingFiles.pause();
     this.reservedPending.clear();
-    this.mediaLoads.clear();
+    this.openedFiles.close();
   },
 
   stopWakes(this: GroupConversation): void {

@@ -2,7 +2,8 @@ import { addOperations, type Joined } from '@/basics/class-operations';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { createSingleFlight } from '@/basics/single-flight';
 import type { Identity } from '@/core/crypto/identity';
-import type { MediaMessageRef } from '@/core/storage/media/prepared-media-identity';
+import type { VoiceMessage } from '@/core/formats/voice-message';
+import type { PreparedMediaContext } from '@/core/storage/media/prepared-media';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { compareGroupMessages } from '@/model/messages/groups/group-messages';
 import { type Group, type GroupSecureLifecycle, isGroupActive } from '@/model/messages/groups/group-record';
@@ -18,13 +19,10 @@ import { deleteMessagesOperations } from '../deletion/delete-messages';
 import { deletionLogOperations } from '../deletion/deletion-log';
 import { localCleanupOperations } from '../deletion/local-cleanup';
 import { statusAndReadersOperations } from '../deletion/status-and-readers';
-import { filesOnDeviceOperations } from '../files/files-on-device';
 import { IncomingFiles } from '../files/incoming-files';
-import { mediaAccessOperations } from '../files/media-access';
-import { mediaFetchOperations } from '../files/media-fetch';
-import { preparedFilesOperations } from '../files/prepared-files';
+import { type GroupFile, OpenedFiles } from '../files/opened-files';
+import { preparedMediaContext } from '../files/prepared-files';
 import { shareImportOperations } from '../files/share-import';
-import { CancellableMediaLoads } from '../files/shared-loads';
 import type { GroupHub } from '../hub/group-hub';
 import { archiveIngestOperations } from '../receiving/archive-ingest';
 import { controlQueueOperations } from '../receiving/control-queue';
@@ -90,10 +88,6 @@ const areas = [
   deleteMessagesOperations,
   localCleanupOperations,
   clearHistoryOperations,
-  filesOnDeviceOperations,
-  preparedFilesOperations,
-  mediaAccessOperations,
-  mediaFetchOperations,
   shareImportOperations,
   streamingSendOperations,
   videoStagesOperations,
@@ -184,11 +178,10 @@ export class GroupConversation implements OpenChat {
   pendingClearId?: string | undefined;
   readonly pendingLocalMediaCleanup = new Map<string, MessageRef>();
 
-  readonly mediaLoads = new CancellableMediaLoads();
   readonly mediaController = new AbortController();
-  readonly preparedInvalidations = new Map<string, MediaMessageRef>();
 
-  readonly incomingFiles = new IncomingFiles(this);
+  readonly openedFiles = new OpenedFiles(this);
+  readonly incomingFiles = new IncomingFiles(this, this.openedFiles);
 
   /** The last answers, as long as they hold. */
   workIndex?: GroupWorkIndex;
@@ -294,6 +287,18 @@ export class GroupConversation implements OpenChat {
 
   get unread(): number {
     return this.countUnread();
+  }
+
+  attachmentData(message: GroupMessage, signal?: AbortSignal): Promise<GroupFile> {
+    return this.openedFiles.attachmentData(message, signal);
+  }
+
+  voiceData(message: GroupMessage, signal?: AbortSignal): Promise<VoiceMessage> {
+    return this.openedFiles.voiceData(message, signal);
+  }
+
+  preparedMediaContext(message: GroupMessage): Promise<PreparedMediaContext | undefined> {
+    return preparedMediaContext(this, message);
   }
 
   /** What the chat shows: the same list as long as nothing changes. */

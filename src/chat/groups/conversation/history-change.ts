@@ -65,7 +65,7 @@ export const historyChangeOperations = {
       const left = findGroupMessage(after.messages, message);
       return !message.deleted && (!left || left.deleted);
     });
-    if (gone.length) await this.invalidatePreparedRows(gone);
+    if (gone.length) await this.openedFiles.dropPrepared(gone);
     this.hub.emit();
   },
 

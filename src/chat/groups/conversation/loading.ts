@@ -55,7 +55,7 @@ async function loadHistory(chat: GroupConversation): Promise<void> {
   chat.assertOpen();
   const { value: record } = stored;
   if (hub.hooks.reuseUnchangedLocalHistory && chat.applied === record) {
-    await chat.invalidatePreparedRows([]);
+    await chat.openedFiles.dropPrepared([]);
     await chat.purgeRemovedMedia([]);
     return;
   }
@@ -85,7 +85,7 @@ async function loadHistory(chat: GroupConversation): Promise<void> {
     const known = findGroupMessage(before, message);
     return message.deleted && known && !known.deleted;
   });
-  await chat.invalidatePreparedRows(deleted);
+  await chat.openedFiles.dropPrepared(deleted);
   await chat.purgeRemovedMedia(record.localMediaRemoved ?? []);
   hub.emit();
 }

@@ -3,6 +3,7 @@ import { deleteGroupMessage } from '@/model/messages/groups/group-messages';
 import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
 import type { NamedMessage } from '../../open-chat';
 import type { GroupConversation } from '../conversation/group-conversation';
+import { invalidatePrepared } from '../files/prepared-files';
 import { mediaPrefix } from '../sending/blob-space';
 import { outboxKey, readOutbox } from '../sending/outbox-record';
 import { eraseLeftovers } from './leftovers';
@@ -78,7 +79,7 @@ export const localCleanupOperations = {
       this.assertMediaProfile();
       const message = { ...entry, from: entry.author === publicKey ? 'me' : 'peer' } as const;
       await hub.storage.blobRemovePrefix(mediaPrefix(this, message));
-      await this.invalidatePrepared(message);
+      await invalidatePrepared(this, message);
       if (pending.get(key) === entry) pending.delete(key);
     }
     await eraseLeftovers(this);

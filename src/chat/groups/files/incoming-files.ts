@@ -15,16 +15,15 @@ import { groupPreviewKey, invalidateGroupPreviews } from '../video/video-preview
 import { fetchAhead } from './fetch-ahead';
 import { assertPendingAccess, checkMediaCancelled, MediaGoneError } from './file-checks';
 import { askFileStatus, type GroupFileStatus } from './file-status';
+import { markLocalAttachmentReady } from './files-on-device';
+import type { OpenedFiles } from './opened-files';
 import { clearGroupMediaPrefetch, groupMediaPrefetch } from './part-prefetch';
 import { prefetchKey } from './remote-file';
 import { placeOf } from './server-parts';
 import { changeComing, withFile } from './stored-message';
 
-/** How a file gets here, and who hears that it has. */
+/** Who hears that a file has come. */
 type FetchingChat = GroupCore & {
-  locallySavedAttachment(message: GroupMessage, signal?: AbortSignal): Promise<unknown>;
-  markLocalAttachmentReady(message: GroupMessage, signal?: AbortSignal): Promise<void>;
-  materializeAttachment(message: GroupMessage, signal?: AbortSignal): Promise<unknown>;
   flushReadMarkers(): Promise<void>;
   flushControls(): Promise<void>;
 };
@@ -49,7 +48,10 @@ export class IncomingFiles {
   /** Replaced at every pause. */
   private controller = new AbortController();
 
-  constructor(private readonly chat: FetchingChat) {}
+  constructor(
+    private readonly chat: FetchingChat,
+    private readonly openedFiles: OpenedFiles,
+  ) {}
 
   /** Whether a file that isn't here can't be had any more. */
   isGone(message: GroupMessage): boolean {
@@ -186,7 +188,7 @@ export class IncomingFiles {
         return changeComing(chat, message, held => ({ ...held, mediaDownload: 'pending' }));
       });
     }
-    const isHere = (await chat.locallySavedAttachment(message, signal)) !== undefined;
+    const isHere = (await this.openedFiles.savedHere(message, signal)) !== undefined;
     const status: GroupFileStatus = isHere ? { ready: true } : await askFileStatus(chat, message, true, signal);
     if (!hub.mediaActive || signal.aborted) return;
     if (!status.ready) {
@@ -195,7 +197,7 @@ export class IncomingFiles {
       return;
     }
     groupMediaPrefetch(chat, prefetchKey(message))?.committed();
-    if (!isHere) await withMediaTransfer('receive', signal, () => chat.materializeAttachment(message, signal));
+    if (!isHere) await withMediaTransfer('receive', signal, () => this.openedFiles.materialize(message, signal));
     await this.keepComplete(message, signal);
     clearGroupMediaPrefetch(chat, key => key !== prefetchKey(message));
     this.forget(groupMessageKey(message));
@@ -269,7 +271,7 @@ export class IncomingFiles {
       if (sought.has(file) || this.files.isFetching(key)) continue;
       sought.add(file);
       try {
-        if (await chat.locallySavedAttachment(message)) await chat.markLocalAttachmentReady(message);
+        if (await this.openedFiles.savedHere(message)) await markLocalAttachmentReady(chat, message);
       } catch {}
     }
   }

@@ -9,6 +9,7 @@ import { groupOf, newGroupChat, newHub, newPerson, refusal } from '../groups.fix
 import { mediaPrefix } from '../sending/blob-space';
 import { PART } from '../video/encoder.fixture';
 import { newGroupFile, serveFiles } from './files.fixture';
+import { fetchRemoteMedia } from './media-fetch';
 
 const boris = newPerson('Boris');
 const ACK = '/api/groups/history/ack';
@@ -127,7 +128,7 @@ test('an app that leaves the screen breaks the fetching off, which is no failure
 
 test('parts that an earlier run has stored need no server', async () => {
   const { chat, group, hub, server, file, served } = await start();
-  await chat.fetchRemoteMedia(shown(chat));
+  await fetchRemoteMedia(chat, shown(chat));
   hub.close();
   const next = await newHub(server.client);
   server.answers[STATUS] = () => {
@@ -171,7 +172,7 @@ test.each([
   served.before = async parts => {
     if (failure && parts.includes(0)) throw refusal(500);
   };
-  await chat.fetchRemoteMedia(shown(chat)).catch(() => {});
+  await fetchRemoteMedia(chat, shown(chat)).catch(() => {});
   await chat.commit([{ ...shown(chat), serverDeleted: true }]);
   const opened = chat.attachmentData(shown(chat));
   if (failure) await expect(opened).rejects.toThrow(failure);
@@ -193,7 +194,7 @@ test('a kill at any write leaves a file that comes in whole after the next start
 
 test('a part that was damaged on the device is fetched again', async () => {
   const { chat, file, served } = await start();
-  await chat.fetchRemoteMedia(shown(chat));
+  await fetchRemoteMedia(chat, shown(chat));
   await attachmentBlobs.set(`${mediaPrefix(chat, shown(chat))}part:1`, '{"kind":"rivu-local-media-plain"}');
   await chat.incomingFiles.fetch(shown(chat));
   expect([shown(chat).mediaDownload, served.reads]).toEqual([undefined, [[0, 1], [1]]]);

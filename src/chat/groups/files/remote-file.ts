@@ -12,7 +12,6 @@ import {
 import { parseVoice, type VoiceMessage } from '@/core/formats/voice-message';
 import type { StoredFilePart } from '@/core/storage/media/media-records';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
-import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import { mediaPrefix, writeBlob } from '../sending/blob-space';
 import type { BlobGuard } from '../sending/wire-records';
@@ -25,7 +24,7 @@ import { readStoredPart, readStoredVoice } from './stored-parts';
 
 /** One file on its way from the server, or from what an earlier attempt has stored. */
 type Download = {
-  readonly chat: GroupConversation;
+  readonly chat: GroupCore;
   readonly message: GroupMessage;
   readonly file: Attachment;
   readonly prefix: string;
@@ -39,7 +38,7 @@ type Download = {
 
 /** Shared with all who read the file: nobody may change the bytes. */
 export async function fetchFile(
-  chat: GroupConversation,
+  chat: GroupCore,
   message: GroupMessage,
   signal: AbortSignal | undefined,
 ): Promise<{ bytes: Uint8Array }> {
@@ -47,7 +46,7 @@ export async function fetchFile(
 }
 
 export async function fetchVoice(
-  chat: GroupConversation,
+  chat: GroupCore,
   message: GroupMessage,
   signal: AbortSignal | undefined,
 ): Promise<VoiceMessage> {
@@ -74,7 +73,7 @@ export async function fetchVoice(
 }
 
 async function receive<Result>(
-  chat: GroupConversation,
+  chat: GroupCore,
   message: GroupMessage,
   file: Attachment,
   signal: AbortSignal | undefined,

@@ -7,7 +7,7 @@ import { beginMediaReceiveProgress, type MediaReceiveHandle } from '@/core/stora
 import type { GroupMessage } from '@/model/messages/message-records';
 import { type SecurePartReader, secureChatMediaPartReader } from '@/secure/protocol/chat/media-download';
 import { GroupProtocolError, protocol } from '../conversation/errors';
-import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import { mediaPrefix, writeBlob } from '../sending/blob-space';
 import type { BlobGuard } from '../sending/wire-records';
 import { assertMessageAvailable, checkMediaCancelled } from './file-checks';
@@ -15,7 +15,7 @@ import type { FetchedGroupMedia } from './media-fetch';
 import { readStoredPart } from './stored-parts';
 
 type SecureDownload = {
-  readonly chat: GroupConversation;
+  readonly chat: GroupCore;
   readonly message: GroupMessage;
   readonly attachment: Attachment;
   readonly read: SecurePartReader;
@@ -24,7 +24,7 @@ type SecureDownload = {
 };
 
 export async function fetchSecureMedia(
-  chat: GroupConversation,
+  chat: GroupCore,
   message: GroupMessage,
   signal?: AbortSignal,
 ): Promise<FetchedGroupMedia | undefined> {
