@@ -18,8 +18,7 @@ export const closingOperations = {
 
   stopWakes(this: GroupConversation): void {
     clearTimeout(this.sendWake);
-    clearTimeout(this.secureFlushWake);
     this.sendWake = undefined;
-    this.secureFlushWake = undefined;
+    this.controlQueue.stop();
   },
 };

@@ -25,7 +25,7 @@ import { preparedMediaContext } from '../files/prepared-files';
 import { shareImportOperations } from '../files/share-import';
 import type { GroupHub } from '../hub/group-hub';
 import { archiveIngestOperations } from '../receiving/archive-ingest';
-import { controlQueueOperations } from '../receiving/control-queue';
+import { ControlQueue } from '../receiving/control-queue';
 import { liveBatchOperations } from '../receiving/live-batch';
 import { olderInboxOperations } from '../receiving/older-inbox';
 import { reactionsOperations } from '../receiving/reactions';
@@ -79,7 +79,6 @@ const areas = [
   archiveIngestOperations,
   liveBatchOperations,
   readStatusOperations,
-  controlQueueOperations,
   reactionsOperations,
   readMarksOperations,
   olderInboxOperations,
@@ -171,7 +170,6 @@ export class GroupConversation implements OpenChat {
   /** The state, and the members, for which receipts were last counted without those of whoever has left. */
   receiptsCounted?: { readonly messages: readonly GroupMessage[]; readonly members: Group['members'] };
   deletionSync?: Promise<void> | undefined;
-  secureFlushWake?: ReturnType<typeof setTimeout> | undefined;
 
   /** The server's names of deletions that it has not confirmed yet. */
   readonly pendingHide = new Map<string, string>();
@@ -181,7 +179,8 @@ export class GroupConversation implements OpenChat {
   readonly mediaController = new AbortController();
 
   readonly openedFiles = new OpenedFiles(this);
-  readonly incomingFiles = new IncomingFiles(this, this.openedFiles);
+  readonly controlQueue = new ControlQueue(this);
+  readonly incomingFiles = new IncomingFiles(this, this.openedFiles, this.controlQueue);
 
   /** The last answers, as long as they hold. */
   workIndex?: GroupWorkIndex;

@@ -3,6 +3,7 @@ import { sameRecord } from '@/model/messages/history-lists';
 import { registerSecureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
+import { withdrawUnanswered } from '../deletion/leftovers';
 import { failedSecure, publishedSecure } from '../receiving/delivery-outcome';
 import { takeLastRows } from '../receiving/last-rows';
 import { receiveSecure } from '../receiving/secure-reception';
@@ -50,6 +51,16 @@ export const lifecycleOperations = {
     if (!visible) return;
     this.hub.notices.dismissGroupMessageNotice(this.summary.id);
     if (!this.readOnly) this.syncHistory().catch(() => {});
+  },
+
+  /** Sends what waits of all kinds, and goes on with files that are to be fetched. */
+  async flush(this: GroupConversation): Promise<void> {
+    if (this.readOnly) return;
+    this.incomingFiles.start();
+    this.kickPending();
+    await withdrawUnanswered(this);
+    await this.flushReadMarkers();
+    await this.controlQueue.flush();
   },
 
   async setMuted(this: GroupConversation, muted: boolean): Promise<void> {

@@ -107,7 +107,7 @@ async function deleteSecure(
   await withPendingDeletion(chat, selected, async () => {
     if (scope === 'all') await chat.serial(() => queueDeletions(chat, selected));
     await chat.deleteLocal(selected);
-    if (scope === 'all') await chat.flushControls();
+    if (scope === 'all') await chat.controlQueue.flush();
   });
 }
 

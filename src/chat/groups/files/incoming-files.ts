@@ -10,6 +10,7 @@ import { AwaitedFiles } from '../../awaited-files';
 import { withMediaTransfer } from '../../media/transfer/transfer-slots';
 import type { GroupCore } from '../conversation/group-core';
 import { canConfirm, secureActive } from '../conversation/secure-road';
+import type { ControlQueue } from '../receiving/control-queue';
 import { receiptFor } from '../receiving/live-batch';
 import { groupPreviewKey, invalidateGroupPreviews } from '../video/video-preview';
 import { fetchAhead } from './fetch-ahead';
@@ -25,7 +26,6 @@ import { changeComing, withFile } from './stored-message';
 /** Who hears that a file has come. */
 type FetchingChat = GroupCore & {
   flushReadMarkers(): Promise<void>;
-  flushControls(): Promise<void>;
 };
 
 const POLL_MS = 2000;
@@ -51,6 +51,7 @@ export class IncomingFiles {
   constructor(
     private readonly chat: FetchingChat,
     private readonly openedFiles: OpenedFiles,
+    private readonly controlQueue: ControlQueue,
   ) {}
 
   /** Whether a file that isn't here can't be had any more. */
@@ -207,7 +208,7 @@ export class IncomingFiles {
       await hub.api.groupRequest('/api/groups/history/ack', { items: [{ groupId, sender, id }] });
     }
     await chat.flushReadMarkers();
-    await chat.flushControls();
+    await this.controlQueue.flush();
   }
 
   /** The file is here: the message says so, and its author hears of it. */

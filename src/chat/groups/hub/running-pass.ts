@@ -1,6 +1,7 @@
 import { isRecord } from '@/basics/record-checks';
 import { errorText } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import type { GroupHub } from './group-hub';
 import type { GroupInboxAck, GroupInboxRow } from './hub-records';
 
@@ -32,9 +33,9 @@ export function noteFailure(pass: RunningPass, chat: GroupConversation, failure:
 }
 
 /** What the exchange with the server has said of a chat. */
-const told = new WeakMap<GroupConversation, string>();
+const told = new WeakMap<GroupCore, string>();
 
-export function tellFailure(chat: GroupConversation, failure: unknown): void {
+export function tellFailure(chat: GroupCore, failure: unknown): void {
   const text = errorText(failure);
   chat.say(text);
   told.set(chat, text);

@@ -1,44 +1,51 @@
 import { setIdleTimeout } from '@/basics/idle-timeout';
 import { sharedTime } from '@/basics/shared-time';
+import { createSingleFlight } from '@/basics/single-flight';
 import { statusOf } from '@/net/api/client/request-errors';
-import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import type { GroupControl } from '../conversation/history-record';
 import { canConfirm } from '../conversation/secure-road';
-import { withdrawUnanswered } from '../deletion/leftovers';
 import { tellFailure } from '../hub/running-pass';
 import { submit } from '../sending/submit';
 import { MOST_IN_CONTROL } from './control-data';
 
-export const controlQueueOperations = {
-  /** Sends what waits of all kinds, and goes on with files that are to be fetched. */
-  async flush(this: GroupConversation): Promise<void> {
-    if (this.readOnly) return;
-    this.incomingFiles.start();
-    this.kickPending();
-    await withdrawUnanswered(this);
-    await this.flushReadMarkers();
-    await this.flushControls();
-  },
+/** What a queue sends. */
+type QueueingChat = GroupCore & { readonly controls: readonly GroupControl[] };
 
-  async flushControls(this: GroupConversation): Promise<void> {
-    if (this.readOnly) return;
-    await this.runs('controls', () => runControls(this));
-  },
+/** Receipts, reactions and deletions on their way out. They are stored with what they tell of, as the `controls` of the chat. */
+export class ControlQueue {
+  private readonly runs = createSingleFlight<void>();
+  private wake?: ReturnType<typeof setTimeout> | undefined;
 
-  /** `flushControls` soon, once for many calls. */
-  deferSecureFlush(this: GroupConversation): void {
-    if (this.secureFlushWake !== undefined || this.closed || this.hub.closed || this.readOnly) return;
-    this.secureFlushWake = setIdleTimeout(() => {
-      this.secureFlushWake = undefined;
-      this.flushControls().catch(failure => {
-        if (this.closed) return;
-        tellFailure(this, failure);
-        this.hub.emit();
+  constructor(private readonly chat: QueueingChat) {}
+
+  /** Sends what waits. Whoever calls meanwhile gets the same run. */
+  async flush(): Promise<void> {
+    if (this.chat.readOnly) return;
+    await this.runs('', () => runControls(this.chat));
+  }
+
+  /** `flush` soon, once for many calls. */
+  flushSoon(): void {
+    const { chat } = this;
+    const { hub } = chat;
+    if (this.wake !== undefined || chat.closed || hub.closed || chat.readOnly) return;
+    this.wake = setIdleTimeout(() => {
+      this.wake = undefined;
+      this.flush().catch(failure => {
+        if (chat.closed) return;
+        tellFailure(chat, failure);
+        hub.emit();
       });
     });
-  },
-};
+  }
+
+  /** Forgets a `flushSoon` whose time hasn't come. */
+  stop(): void {
+    clearTimeout(this.wake);
+    this.wake = undefined;
+  }
+}
 
 /**
  * What was sent leaves the queue together, for that of a large group is a long text. If the app ends before that, the server gets
@@ -47,7 +54,7 @@ export const controlQueueOperations = {
 const GONE_AFTER_MS = 2000;
 
 /** Sends the controls in their order. One that the server refuses doesn't hold up those behind it. */
-async function runControls(chat: GroupConversation): Promise<void> {
+async function runControls(chat: QueueingChat): Promise<void> {
   const { hub, publicKey, historyKey } = chat;
   if (!chat.controls.length || !(await canConfirm(chat))) return;
   const passed = new Set<string>();
@@ -86,7 +93,7 @@ async function runControls(chat: GroupConversation): Promise<void> {
  * hundreds, and a reaction would wait behind them for minutes.
  */
 async function joinDelivered(
-  chat: GroupConversation,
+  chat: QueueingChat,
   control: GroupControl,
   passed: Set<string>,
   isCancelled: (control: GroupControl) => Promise<boolean>,

@@ -38,6 +38,6 @@ export const reactionsOperations = {
       endPreview();
       hub.emit();
     }
-    await this.flushControls();
+    await this.controlQueue.flush();
   },
 };

@@ -45,7 +45,7 @@ export const readMarksOperations = {
     }
     if (this.readOnly) return;
     await this.flushReadMarkers();
-    await this.flushControls();
+    await this.controlQueue.flush();
   },
 
   async flushReadMarkers(this: GroupConversation): Promise<void> {
