@@ -5,7 +5,6 @@ import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
-import { useLanguage } from '@/core/i18n/use-language';
 import { NOTICE_DURATION_MS } from '@/core/i18n/use-notice-visible';
 import { AudioCallScreen } from '@/screens/calls/audio-call-screen';
 import { type CallActions, type ShownCall, shownCall } from '@/screens/calls/shown-call';
@@ -15,6 +14,7 @@ import { VideoCallView } from '@/screens/calls/video-call-view';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { useLook } from '@/ui/theme/look';
 import { RuntimeNotices } from '../messenger/runtime-notices';
 import { ArrivalStrip, useWaitingArrival } from '../router/arrival-strip';
 import {
@@ -37,7 +37,6 @@ function viewOf(call: ShownCall | undefined): View {
  * has to say.
  */
 export function CallPresentation({ error, children }: { error: string; children: ReactNode }) {
-  useLanguage();
   const messenger = useMessengerSource();
   const call = useHub(shownCall);
   const [kept, setView] = useState(viewOf(undefined));
@@ -91,6 +90,8 @@ export function CallPresentation({ error, children }: { error: string; children:
   );
 
   const arrival = useWaitingArrival();
+  const look = useLook();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the pieces keep the colours and the language in which they were drawn
   const pieces = useMemo((): CallPieces => {
     const strip = arrival && <ArrivalStrip arrival={arrival} />;
     if (!call) return { banner: strip, onFullCallRequestClose() {} };
@@ -133,7 +134,7 @@ export function CallPresentation({ error, children }: { error: string; children:
       mini: video ? <MinimizedVideoCall key={session} call={call} onReturn={showCall} /> : undefined,
       onFullCallRequestClose() {},
     };
-  }, [call, arrival, isHidden, isElsewhere, view.error, act, minimize, showCall, messenger]);
+  }, [call, arrival, isHidden, isElsewhere, view.error, act, minimize, showCall, messenger, look]);
 
   return (
     <CallOverlayProvider pieces={pieces}>

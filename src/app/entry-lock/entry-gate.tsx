@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
 import { Waiting } from '@/ui/kit/pages/waiting';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -14,7 +13,6 @@ import { guardEntry, isEntryHidden, useEntryLock } from './entry-lock';
  * the app is locked, so whoever has fetched a code or a photo elsewhere comes back to what they had begun.
  */
 export function EntryGate({ children }: { children: ReactNode }) {
-  useLanguage();
   const lock = useEntryLock();
   // Until it guards, the lock still tells of the session before.
   const [isGuarding, setGuarding] = useState(false);

@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect } from 'react';
 import { Keyboard, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { Icon } from '@/ui/kit/icons/icon';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -10,7 +9,6 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { coverChatWithMedia } from '@/ui/kit/windows/chat-cover';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { isEntryHidden, readEntrySwitch, unlockEntry, useEntryLock } from './entry-lock';
 
@@ -38,8 +36,6 @@ export function LockableWindow({ children }: { children: ReactNode }) {
 }
 
 function LockScreen() {
-  useLanguage();
-  useThemePreference();
   const { state, isAsking, error } = useEntryLock();
   const notice = error !== '' && (
     <SectionText accessibilityRole="alert" style={g.error}>

@@ -1,13 +1,11 @@
 import { useEffect, useState } from 'react';
 import { watchAndroidBackgroundPolicy } from '@/chat/personal/messenger/messenger-runtime';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 
 /** Says why the phone receives nothing while the app is out of sight. */
 export function NotificationSoundPolicySync() {
-  useLanguage();
   const [failure, setFailure] = useState('');
   useEffect(() => watchAndroidBackgroundPolicy(setFailure), []);
   if (failure === '') return null;

@@ -1,7 +1,6 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { systemNotice, t } from '@/core/i18n/language';
 import { isConnectionNotice, visibleError } from '@/core/i18n/readable-errors';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useNoticeVisible } from '@/core/i18n/use-notice-visible';
 import { useHub } from '@/screens/shell/messenger-context';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -17,7 +16,6 @@ const TOAST_MS = 30_000;
  * of the server.
  */
 export function RuntimeNotices({ error }: { error: string }) {
-  useLanguage();
   const notice = visibleError(error);
   return (
     <View style={styles.notices}>
@@ -34,7 +32,6 @@ export function RuntimeNotices({ error }: { error: string }) {
 }
 
 function Toast() {
-  useLanguage();
   const { text, revision, hub } = useHub(hub => ({
     // That a message came is shown where the chats are listed.
     text: hub?.messageToastPeer === undefined ? hub?.toast : '',
@@ -55,7 +52,6 @@ function Toast() {
 
 /** It stays until it was seen: the chat is gone, and nothing else tells why. */
 function GoneContacts() {
-  useLanguage();
   const { names, hub } = useHub(hub => ({ names: hub && [...hub.goneContacts.values()].join(', '), hub }));
   if (!names) return null;
   return (

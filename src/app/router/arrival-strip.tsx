@@ -1,11 +1,9 @@
 import { StyleSheet, View } from 'react-native';
 import { usePart } from '@/basics/use-part';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { type Arrival, arrivals } from '@/screens/shell/arrivals';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 /** What waits and says so; of several, the latest. */
@@ -13,8 +11,6 @@ export const useWaitingArrival = () => usePart(arrivals, all => all.findLast(({ 
 
 /** A strip above everything else that says where a tap has gone. */
 export function ArrivalStrip({ arrival: { text = '', name } }: { arrival: Arrival }) {
-  useLanguage();
-  useThemePreference();
   return (
     <View style={looks.strip}>
       <SectionText accessibilityLiveRegion="polite" style={looks.text}>

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useWindowSize } from '@/platform/window-frame';
 import { AccountPanel } from '@/screens/account/entry/account-panel';
 import type { Screens } from '@/screens/shell/screen-properties';
@@ -14,7 +13,6 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { Waiting } from '@/ui/kit/pages/waiting';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { type RouterState, useRouter } from './router-state';
 import { screens as builtScreens } from './screens';
@@ -25,8 +23,6 @@ const HOME_PANE = { width: uiSize(370), borderRightWidth: uiSize(1) };
 
 /** Fills the app with the screen that is due. */
 export function Content({ screens = builtScreens }: { screens?: Screens }) {
-  useLanguage();
-  useThemePreference();
   const { width } = useWindowSize();
   const isWide = width >= WIDE;
   const router = useRouter();
@@ -116,7 +112,6 @@ function drawChat({ chat, closeChat, home }: RouterState, { NetworkChat, GroupCh
 
 /** Stands beside the home screen while no chat is open. */
 function Invitation() {
-  useLanguage();
   return (
     <View style={[looks.emptyPane, styles.invitation]}>
       <View style={looks.circle}>

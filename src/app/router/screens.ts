@@ -1,5 +1,6 @@
-import { type ComponentType, createElement, memo } from 'react';
+import { type ComponentType, createElement } from 'react';
 import type { Screens } from '@/screens/shell/screen-properties';
+import { memo } from '@/ui/theme/look';
 
 /** The module of each screen runs when that is first shown. A screen is drawn again only when what it is given has changed. */
 export const screens: Screens = {

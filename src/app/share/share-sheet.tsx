@@ -3,7 +3,6 @@ import { StyleSheet, View } from 'react-native';
 import { classifyPicked } from '@/chat/media/prepare/picked-file';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Recipients } from '@/screens/actions/forward/forward-picker';
 import { type ForwardTarget, useChosenTarget, useForwardTargets } from '@/screens/actions/forward/forward-targets';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
@@ -25,7 +24,6 @@ type ShareSheetProps = { share: Sending; onSend: (target: ForwardTarget) => Prom
 
 /** Shows what another app wants to be sent, and asks to whom. */
 export function ShareSheet({ share, onSend, onClose }: ShareSheetProps) {
-  useLanguage();
   const { isBusy, run } = useTask();
   const [failure, setFailure] = useState('');
   const { items } = share;

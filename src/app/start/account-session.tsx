@@ -2,7 +2,6 @@ import { Fragment, type ReactNode } from 'react';
 import { ActivityIndicator } from 'react-native';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { AccountPanel } from '@/screens/account/entry/account-panel';
 import { ProfileRecovery } from '@/screens/settings/advanced/profile-recovery';
 import { HomeLogo } from '@/ui/kit/brand/home-logo';
@@ -17,7 +16,6 @@ import { useCacheUpkeep, useProfileSession } from './profile-session';
 
 /** Draws its children while a profile is open, anew for each session, and otherwise what leads there. */
 export function AccountSession({ children }: { children: ReactNode }) {
-  useLanguage();
   const session = useProfileSession();
   useCacheUpkeep();
 

@@ -8,6 +8,7 @@ import { brandName } from '@/ui/kit/brand/brand-name';
 import { PlainView } from '@/ui/kit/light/plain-view';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useNativeBackgroundTap } from '@/ui/kit/windows/background-tap';
+import { LookProvider } from '@/ui/theme/look';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { hasDarkHeader } from '@/ui/theme/themes';
@@ -20,7 +21,9 @@ captureInvitationLink();
 export function App() {
   return (
     <InsetsProvider initialMetrics={initialInsets}>
-      <Frame />
+      <LookProvider>
+        <Frame />
+      </LookProvider>
     </InsetsProvider>
   );
 }

@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useLayoutEffect, useState } from 'react';
 import { language, loadTexts, t } from '@/core/i18n/language';
 import { loadLanguagePreference } from '@/core/i18n/language-preference';
-import { useLanguage } from '@/core/i18n/use-language';
 import { isFirstVisit } from '@/platform/first-visit';
 import { expectProfile } from '@/platform/next-start';
 import { restartApp } from '@/platform/restart-app';
@@ -118,7 +117,6 @@ function FirstMenu({ begin }: { begin: (step: FirstStep) => void }) {
 }
 
 function UnreachablePage({ retry }: { retry: () => void }) {
-  useLanguage();
   return (
     <Page screen="unreachable">
       <SectionText accessibilityRole="alert" style={g.error}>

@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { InstallGuide } from '@/features/help/install-guide';
 import { BrandText } from '@/ui/kit/brand/wordmark';
 import { Button } from '@/ui/kit/controls/button';
@@ -7,7 +6,6 @@ import { Page } from '@/ui/kit/pages/page';
 
 /** The first page for somebody who was sent the link to the app for browsers. `goOn` leads into the app right here. */
 export function InstallPage({ goOn }: { goOn: () => void }) {
-  useLanguage();
   return (
     <Page screen="install">
       <BrandText size={34} />

@@ -1,6 +1,5 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { restartApp } from '@/platform/restart-app';
 import { singleTab } from '@/platform/single-tab';
 import { BrandText } from '@/ui/kit/brand/wordmark';
@@ -44,7 +43,6 @@ async function startLate(start: () => void): Promise<void> {
 }
 
 function OtherTabPage({ onTaken }: { onTaken: () => Promise<void> }) {
-  useLanguage();
   const [isBusy, setBusy] = useState(false);
   const takeOver = async () => {
     setBusy(true);

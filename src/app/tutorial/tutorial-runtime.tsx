@@ -7,7 +7,6 @@ import { useSignInOffer } from '@/screens/shell/sign-in-offer';
 import { useTutorialRevision } from '@/screens/shell/tutorial-targets';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useAppVisible, useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { HintCard } from './hint-card';
 import { hintPalette } from './hint-palette';
 import type { Rectangle } from './placement';
@@ -42,7 +41,6 @@ function QuietMoment({ surface }: RuntimeProps) {
 }
 
 function HintLayer({ surface }: RuntimeProps) {
-  useThemePreference();
   const host = useRef<View>(null);
   const layoutWidth = useRef(0);
   const { hint, isReady, ...actions } = useHint(host, layoutWidth, surface);

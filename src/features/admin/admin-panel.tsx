@@ -1,7 +1,6 @@
 import { useRef, useState } from 'react';
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { Button } from '@/ui/kit/controls/button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -9,7 +8,6 @@ import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { useAdminBack } from './form/back-action';
 import type { BackSlot } from './section-props';
@@ -34,8 +32,6 @@ export function AdminPanel({ onBack }: { onBack: () => void }) {
 }
 
 function Panel({ backRef, onClose }: { backRef: BackSlot; onClose: () => void }) {
-  useLanguage();
-  useThemePreference();
   const insets = useInsets();
   const { access, error, setError, retry } = useAdminAccess();
   const [open, setOpen] = useState<AdminSection>();

@@ -1,7 +1,6 @@
 import { useRef } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { LegalAgreements } from '@/screens/account/profile/legal-agreements';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -9,7 +8,6 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { WholeWindow } from '@/ui/kit/windows/whole-window';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { HelpActionIllustrations } from './drawings/action-illustrations';
 import { Paragraphs } from './paragraphs';
@@ -23,8 +21,6 @@ type HelpArticleProps = {
 
 /** A topic over the whole window: what to do, step by step, and all that is to be said about it. */
 export function HelpArticle({ topic, onClose }: HelpArticleProps) {
-  useLanguage();
-  useThemePreference();
   // What was read stays on the page while it fades.
   const last = useRef(topic);
   if (topic) last.current = topic;

@@ -1,10 +1,8 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Row, RowGroup } from '@/screens/settings/hub/settings-row';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { HelpArticle } from './article';
 import { CallDiagnosticsPanel } from './diagnostics/diagnostics-panel';
 import { helpCopy } from './texts/help-copy';
@@ -12,8 +10,6 @@ import { helpTopics } from './topic-list';
 
 /** What people can read about, and what the device has noted of their calls. */
 export function HelpTopics() {
-  useLanguage();
-  useThemePreference();
   const [openId, setOpenId] = useState<string>();
   const topics = helpTopics();
   return (

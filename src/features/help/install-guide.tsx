@@ -1,11 +1,9 @@
 import { useState } from 'react';
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { installSteps } from './texts/install-steps';
 
 /** Only browsers tell what they run on. */
@@ -13,8 +11,6 @@ const ownDevice = () => (/android/i.test(globalThis.navigator?.userAgent ?? '') 
 
 /** How the app for browsers gets its icon on the home screen of a phone. */
 export function InstallGuide() {
-  useLanguage();
-  useThemePreference();
   const [device, setDevice] = useState<keyof typeof installSteps>(ownDevice);
   return (
     <>

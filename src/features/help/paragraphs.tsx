@@ -1,13 +1,9 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 
 /** Texts in Russian, shown in the language of the interface. People can copy from them. */
 export function Paragraphs({ texts }: { texts: readonly string[] }) {
-  useLanguage();
-  useThemePreference();
   return texts.map(text => (
     <SectionText key={text} selectable style={g.body}>
       {t(text)}

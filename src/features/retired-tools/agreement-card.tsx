@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { AgreementPacket } from '@/model/activities/agreement';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -8,7 +7,6 @@ import { colors } from '@/ui/theme/themed-styles';
 
 /** A plan that people agreed on, or somebody's yes to it. */
 export function AgreementMessage({ packet }: { packet: AgreementPacket }) {
-  useLanguage();
   return (
     <View accessibilityLabel={t('Договорились')} style={styles.card}>
       <View style={styles.head}>

@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { HandoffAction, HandoffPacket } from '@/model/activities/handoff';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -14,7 +13,6 @@ const ANSWERS: { readonly [action in HandoffAction]: string } = {
 
 /** Something that one person passes on to another, with all that belongs to it, or the answer. */
 export function HandoffMessage({ packet }: { packet: HandoffPacket }) {
-  useLanguage();
   const items = packet.kind === 'bag' ? packet.items : undefined;
   return (
     <View style={styles.card}>

@@ -1,6 +1,7 @@
-import { memo, type ReactNode, useId } from 'react';
+import { type ReactNode, useId } from 'react';
 import { Circle, Defs, Ellipse, G, LinearGradient, Path, Stop, Svg } from 'react-native-svg';
 import type { HoldShape } from '@/model/activities/hold';
+import { memo } from '@/ui/theme/look';
 import { socialColors } from '@/ui/theme/social-colors';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 

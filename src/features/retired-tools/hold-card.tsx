@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { HoldPacket } from '@/model/activities/hold';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -9,7 +8,6 @@ import { HoldObjectArt } from './hold-art';
 
 /** A paper object that somebody put into the other one's hands. */
 export function HoldMessage({ packet: { shape, note } }: { packet: HoldPacket }) {
-  useLanguage();
   return (
     <View style={styles.card}>
       <SectionText style={[styles.head, { color: colors.blue }]}>

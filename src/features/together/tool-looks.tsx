@@ -1,10 +1,8 @@
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { artwork } from '@/platform/artwork';
 import { ServiceThemeChoices } from '@/ui/kit/controls/service-theme-choices';
 import { g } from '@/ui/kit/pages/page-styles';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { ActivityThemeChoices } from './frame/theme-choices';
 import { photoPointPreference, photoPointThemes, usePhotoPointAppearance } from './photo-point/look/appearance';
 
@@ -17,8 +15,6 @@ const photoPointNames = {
 
 /** For the settings: how all that people do together looks. */
 export function ToolLooks() {
-  useLanguage();
-  useThemePreference();
   const { choice } = usePhotoPointAppearance();
   return (
     <>

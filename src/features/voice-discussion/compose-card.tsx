@@ -2,7 +2,6 @@ import type { RefObject } from 'react';
 import { type TextInput, View } from 'react-native';
 import { formatVoiceDiscussionTime } from '@/core/formats/voice-discussion.words';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
 import { EnvelopeVoiceRecorder } from '@/screens/media/recording/envelope-recorder';
 import { Chip } from '@/ui/kit/controls/chip';
@@ -27,7 +26,6 @@ type ComposeCardProps = {
 
 /** Where a question is asked or answered, by text or by voice. */
 export function ComposeCard({ field, moment, composer, onAsk, onWrite }: ComposeCardProps) {
-  useLanguage();
   const { isSpoken, speak, draft, write, recorder, isLocked, isSending, isSaved, error } = composer;
   const hasRecording = recorder.hasRecording || recorder.processing;
   return (

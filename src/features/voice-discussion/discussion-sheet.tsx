@@ -2,7 +2,6 @@ import { useEffect, useRef } from 'react';
 import type { TextInput } from 'react-native';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { entryKey } from '@/model/activities/packet-text';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { askToDiscard } from '@/ui/kit/windows/ask-to-discard';
@@ -31,7 +30,6 @@ type VoiceDiscussionSheetProps = {
 /** A voice message, and what people ask and answer about its moments. */
 export function VoiceDiscussionSheet(props: VoiceDiscussionSheetProps) {
   const { chat, thread, nameOf, onSend, onClose } = props;
-  useLanguage();
   const player = useListening(props);
   const { listening, insertion } = player;
   const moment = momentOf(thread, player);

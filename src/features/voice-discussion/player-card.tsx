@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { View } from 'react-native';
 import { formatVoiceDiscussionTime } from '@/core/formats/voice-discussion.words';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { stepKeys } from '@/screens/media/playback/step-keys';
 import { isGoneForGood } from '@/screens/media/resource/media-resource';
 import { Chip } from '@/ui/kit/controls/chip';
@@ -23,7 +22,6 @@ type PlayerCardProps = {
 
 /** The voice message, and the moment in it that is spoken of. */
 export function PlayerCard({ thread, author, player, isLocked }: PlayerCardProps) {
-  useLanguage();
   const { listening, withDiscussion, shownMs, isPlaying, isReady, isLoading, error, retry } = player;
   const { duration } = thread.root.message.voice!;
   const step = (title: string, ms: number) => (
@@ -77,7 +75,6 @@ export function PlayerCard({ thread, author, player, isLocked }: PlayerCardProps
 type TrackProps = { thread: VoiceDiscussionThread; atMs: number; disabled: boolean; onSeek: (ms: number) => void };
 
 function Track({ thread: { root, questions }, atMs, disabled, onSeek }: TrackProps) {
-  useLanguage();
   const [width, setWidth] = useState(1);
   const { duration } = root.message.voice!;
   const part = (ms: number) => `${Math.min(100, (100 * ms) / duration)}%` as const;

@@ -1,7 +1,6 @@
 import { Pressable, View } from 'react-native';
 import { formatVoiceDiscussionTime } from '@/core/formats/voice-discussion.words';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
 import { Chip } from '@/ui/kit/controls/chip';
 import { pressedProps } from '@/ui/kit/controls/choice-props';
@@ -16,7 +15,6 @@ type Shared = { listening: Listening; nameOf: (publicKey: string) => string; isL
 
 /** What was said at the moment that the voice message has come to. */
 export function InsertionCard({ insertion, listening, nameOf, isLocked }: Shared & { insertion: Insertion }) {
-  useLanguage();
   const item = insertion.items[insertion.index]!;
   return (
     <Card>
@@ -48,7 +46,6 @@ type QuestionListProps = Shared & {
 };
 
 export function QuestionList({ thread: { questions }, chosen, ...shared }: QuestionListProps) {
-  useLanguage();
   return (
     <Card>
       <SectionText style={looks.title}>{`${t('Вопросы к моментам')} · ${questions.length}`}</SectionText>
@@ -67,7 +64,6 @@ type QuestionProps = Shared &
   Pick<QuestionListProps, 'onAnswer'> & { question: VoiceDiscussionQuestion; isChosen: boolean };
 
 function Question({ question, isChosen, onAnswer, listening, nameOf, isLocked }: QuestionProps) {
-  useLanguage();
   const { entry, atMs, answers } = question;
   const time = formatVoiceDiscussionTime(atMs);
   const choose = () => listening.answer(question);

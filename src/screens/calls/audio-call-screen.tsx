@@ -3,7 +3,6 @@ import { StyleSheet, View } from 'react-native';
 import { callRouteLabel } from '@/calls/state/call-labels';
 import { busyCall, liveCall } from '@/calls/state/call-state';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets, useWindowSize } from '@/platform/window-frame';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -33,7 +32,6 @@ const LOW = 720;
 
 /** A call without pictures, over the whole window. */
 export function AudioCallScreen({ call, error, actions }: CallScreenProps) {
-  useLanguage();
   const insets = useInsets();
   const { phase, session, contact, quality } = call;
   const isOver = busyCall(call);

@@ -1,6 +1,5 @@
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useScreenInsets } from '@/platform/window-frame';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -15,7 +14,6 @@ type AudioSheetProps = { call: ShownCall; isOpen: boolean; onClose: () => void }
 
 /** Where a video call is heard, and how well. */
 export function AudioSheet({ call, isOpen, onClose }: AudioSheetProps) {
-  useLanguage();
   const insets = useScreenInsets();
   const { session, calls, quality } = call;
   return (

@@ -1,6 +1,7 @@
-import { memo, useId } from 'react';
+import { useId } from 'react';
 import { Defs, RadialGradient, Rect, Stop } from 'react-native-svg';
 import { BackgroundDrawing } from '@/ui/theme/background-drawing';
+import { memo } from '@/ui/theme/look';
 import { callColors } from './call-look';
 
 const WIDTH = 360;

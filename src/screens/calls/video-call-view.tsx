@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { callLabel, callRouteLabel } from '@/calls/state/call-labels';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { StreamView } from '@/platform/stream-view';
 import { useInsets } from '@/platform/window-frame';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -21,7 +20,6 @@ import { VideoControls } from './video-controls';
 
 /** A call with pictures, over the whole window. A tap on the picture hides what lies over it. */
 export function VideoCallView({ call, error, actions }: CallScreenProps) {
-  useLanguage();
   const insets = useInsets();
   const { phase, session, local, camera, peerMicrophone } = call;
   const [hiddenFor, setHiddenFor] = useState('');
@@ -117,7 +115,6 @@ type SceneProps = {
 
 /** The contact, oneself before they are there, or who is being called. */
 function Scene({ call, isFitted, top, bottom }: SceneProps): ReactNode {
-  useLanguage();
   const { phase, contact, remote, local, camera } = call;
   const isPeer = hasPeerVideo(call);
   const isOwn = ['preparing', 'calling', 'ringing', 'connecting'].includes(phase) && camera === 'on';
@@ -158,7 +155,6 @@ function whyNoPicture(call: ShownCall): string {
 
 /** It alone is drawn every second. */
 function HeaderStatus({ call, isShown }: { call: ShownCall; isShown: boolean }) {
-  useLanguage();
   const { phase } = call;
   const time = useCallDuration(call, isShown && phase === 'active');
   if (phase === 'ended') return <SectionText style={styles.detail}>{t('Видеозвонок')}</SectionText>;

@@ -2,7 +2,6 @@ import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { callLabel } from '@/calls/state/call-labels';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -23,7 +22,6 @@ import { type CallScreenProps, callStatus, type ShownCall } from './shown-call';
 
 /** What can be done in a video call, and how it stands. */
 export function VideoControls({ call, error, actions }: CallScreenProps) {
-  useLanguage();
   const status = statusOf(call);
   return (
     <>

@@ -1,6 +1,5 @@
 import type { ComponentProps } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionTextInput } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
@@ -12,7 +11,6 @@ type ProfileInputProps = Pick<
 
 /** What a group is called. */
 export function GroupTitleInput({ style, ...rest }: ProfileInputProps) {
-  useLanguage();
   return (
     <SectionTextInput
       {...rest}
@@ -27,7 +25,6 @@ export function GroupTitleInput({ style, ...rest }: ProfileInputProps) {
 
 /** What a group is about. */
 export function GroupDescriptionInput({ style, ...rest }: ProfileInputProps) {
-  useLanguage();
   return (
     <SectionTextInput
       {...rest}

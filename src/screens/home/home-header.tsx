@@ -1,7 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import type { AccountSettings } from '@/core/formats/account-settings';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { TutorialHintId } from '@/model/tutorial/tutorial-preference';
 import { useAccountRecord } from '@/screens/account/entry/use-account-record';
 import { ServerStatus } from '@/screens/shell/server-status';
@@ -10,7 +9,6 @@ import { HomeLogo } from '@/ui/kit/brand/home-logo';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { MyStatusButton } from './my-status-button';
 
@@ -30,8 +28,6 @@ type HomeHeaderProps = {
 };
 
 export function HomeHeader({ settings, isBoard, onHome, addLabel, addHint, onAdd }: HomeHeaderProps) {
-  useLanguage();
-  useThemePreference();
   const account = useAccountRecord(settings.mode, false);
   const hasAccount = account !== undefined && account !== 'unread';
   useTutorialSession(hasAccount);

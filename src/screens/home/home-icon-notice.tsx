@@ -1,14 +1,12 @@
 import { useEffect, useState } from 'react';
 import { Pressable } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { isLostWhenIdle } from '@/platform/storage-access';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 
 /** Tells whoever has the app in a tab that may lose their chats where they would stay. */
 export function HomeIconNotice({ onOpen }: { onOpen: () => void }) {
-  useLanguage();
   const [isNeeded, setNeeded] = useState(false);
   useEffect(() => {
     isLostWhenIdle().then(setNeeded, () => {});

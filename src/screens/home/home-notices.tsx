@@ -1,14 +1,12 @@
 import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { isConnectionNotice, visibleError } from '@/core/i18n/readable-errors';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SignInNotice } from '@/screens/account/entry/sign-in-again';
 import type { Notice } from '@/ui/kit/hooks/use-task';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
 type HomeNoticesProps = {
@@ -22,7 +20,6 @@ type HomeNoticesProps = {
 
 /** What heads every tab when there is something to tell. */
 export function HomeNotices({ error, externalError, favorite }: HomeNoticesProps) {
-  useThemePreference();
   return (
     <>
       <SignInNotice />
@@ -38,7 +35,6 @@ export function HomeNotices({ error, externalError, favorite }: HomeNoticesProps
 }
 
 function ErrorLine({ text }: { text: string | undefined }) {
-  useLanguage();
   const shown = visibleError(text);
   // The header tells already whether the server answers.
   if (shown === '' || isConnectionNotice(shown, t)) return null;

@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useInsets } from '@/platform/window-frame';
 import { placeCall } from '@/screens/calls/place-call';
@@ -15,7 +14,6 @@ import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useNotice } from '@/ui/kit/hooks/use-task';
 import { SectionTypography } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import type { ContactListHandle } from './board/contact-list';
 import { FavoriteConfirmation } from './board/favorite-confirmation';
@@ -32,8 +30,6 @@ import { useFavorites } from './use-favorites';
 export function HomeScreen(props: HomeScreenProps) {
   const { settings, contacts, tab, externalError, onTabChange, onOpen, onAdd, onHome } = props;
   const { settingsRequest, onSettingsOpened } = props;
-  useLanguage();
-  useThemePreference();
   const insets = useInsets();
   const messenger = useMessengerSource();
   const needsAccount = useHub(hub =>

@@ -1,21 +1,17 @@
 import { StyleSheet } from 'react-native';
 import { useStatuses } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useContacts } from '@/model/contacts/use-account';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { STORY_GREEN } from '@/ui/kit/people/ring-look';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
 const SIZE = Math.max(44, uiSize(46));
 
 /** From the contacts to the camera: whatever it takes, they all can see for a day. Who has none yet has no use for it. */
 export function MyStatusButton() {
-  useLanguage();
-  useThemePreference();
   const { ready, createStory } = useStatuses();
   const target = useTutorialTarget('story', ready);
   const hasContacts = useContacts().value?.some(({ service }) => !service);

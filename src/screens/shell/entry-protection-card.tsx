@@ -1,12 +1,10 @@
 import { useSyncExternalStore } from 'react';
 import { entryProtectionEnabled, setEntryProtection, watchEntryProtection } from '@/android/entry-protection';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SwitchCard } from '@/ui/kit/controls/switch-card';
 
 /** The switch of the lock, for the settings. */
 export function EntryProtectionPreference() {
-  useLanguage();
   const isOn = useSyncExternalStore(watchEntryProtection, entryProtectionEnabled, entryProtectionEnabled);
   return (
     <SwitchCard

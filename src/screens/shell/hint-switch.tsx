@@ -1,6 +1,5 @@
 import { useEffect, useSyncExternalStore } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import {
   hintsEnabled,
   loadTutorialPreference,
@@ -13,7 +12,6 @@ import { SETTING_NOT_SAVED, SwitchCard } from '@/ui/kit/controls/switch-card';
 
 /** The switch of the hints, for the settings; with `replay` it offers to see them again. */
 export function HintPreference({ replay = false }: { replay?: boolean }) {
-  useLanguage();
   useSyncExternalStore(watchTutorial, tutorialSnapshot, tutorialSnapshot);
   useEffect(() => {
     // Unread, the switch shows "off"; its use reads again.

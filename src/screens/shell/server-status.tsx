@@ -1,11 +1,9 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { ServerState } from '@/chat/presence-labels';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { useHub } from './messenger-context';
 import { useSignInOffer } from './sign-in-offer';
@@ -24,8 +22,6 @@ type ServerStatusProps = { compact?: boolean; onHeader?: boolean; textSize?: num
 
 /** A line that tells whether the server answers. */
 export function ServerStatus({ compact = false, onHeader = false, textSize = 13 }: ServerStatusProps) {
-  useLanguage();
-  useThemePreference();
   const state = useHub(hub => hub?.server ?? 'checking');
   const signInOffer = useSignInOffer();
   const fontSize = uiSize(textSize);

@@ -1,7 +1,7 @@
-import { memo, useId } from 'react';
+import { useId } from 'react';
 import { Defs, LinearGradient, RadialGradient, Rect, Stop } from 'react-native-svg';
 import { BackgroundDrawing } from './background-drawing';
-import { useThemePreference } from './theme-preference';
+import { memo } from './look';
 import { colors } from './themed-styles';
 
 type SurfaceGradientProps = {
@@ -16,7 +16,6 @@ type SurfaceGradientProps = {
 /** Fills its container, below the content that follows it. */
 export const SurfaceGradient = memo(function SurfaceGradient(props: SurfaceGradientProps) {
   const { from, to, radial = false, social = false } = props;
-  useThemePreference();
   // A reference inside a drawing may hold no colon.
   const id = `surface-${useId().replace(/\W/g, '')}`;
   const inner = from ?? colors.blueLight;

@@ -1,7 +1,6 @@
 import type { ComponentType } from 'react';
 import { ScrollView, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useActivityHeading } from '@/features/together/frame/activity-host';
 import { useActivityLayout } from '@/features/together/frame/activity-layout';
 import { ActivityScreen } from '@/features/together/frame/activity-screen';
@@ -14,7 +13,6 @@ import type { GalleryEntry } from '../entries';
 
 /** A page as long as the screen, with what it has of the frame. */
 function Page({ scene }: { scene: string }) {
-  useLanguage();
   useActivityHeading(scene, t('Открыть настройки приложения'));
   const { height, bodyStart, px } = useActivityLayout();
   return (
@@ -35,7 +33,6 @@ type ScenesProps<Scene extends string> = {
 };
 
 function Scenes<Scene extends string>({ service, scenes, page: Page }: ScenesProps<Scene>) {
-  useLanguage();
   return (
     <>
       <ActivityThemeChoices service={service} />

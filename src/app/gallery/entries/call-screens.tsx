@@ -2,7 +2,6 @@ import { View } from 'react-native';
 import type { CallState } from '@/calls/state/call-state';
 import type { ConversationCalls } from '@/chat/personal/calls/conversation-calls';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { InsetsProvider, initialInsets, useWindowSize } from '@/platform/window-frame';
 import { AudioCallScreen } from '@/screens/calls/audio-call-screen';
 import type { CallActions, ShownCall } from '@/screens/calls/shown-call';
@@ -54,7 +53,6 @@ const calls: readonly (Partial<CallState> & { error?: string })[] = [
 ];
 
 function CallScreens() {
-  useLanguage();
   const height = Math.min(720, useWindowSize().height);
   return (
     <InsetsProvider initialMetrics={initialInsets}>

@@ -2,7 +2,6 @@ import { useEffect, useMemo, useState } from 'react';
 import { View } from 'react-native';
 import type { OpenChat } from '@/chat/open-chat';
 import type { Attachment } from '@/core/formats/attachment';
-import { useLanguage } from '@/core/i18n/use-language';
 import { ChallengePageOf, isViewer } from '@/features/together/challenge/challenge-panel';
 import { ChallengeLobby } from '@/features/together/challenge/lobby';
 import { keepMedium, type Medium } from '@/features/together/challenge/media/medium';
@@ -219,7 +218,6 @@ const pages: readonly PageProps[] = [
 ];
 
 function Pages() {
-  useLanguage();
   const [medium, setMedium] = useState<Medium>();
   useEffect(() => {
     void readPhoto(photo(1)).then(keepMedium).then(setMedium);

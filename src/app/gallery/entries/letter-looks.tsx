@@ -2,7 +2,6 @@ import { type ReactNode, useState } from 'react';
 import { useWindowDimensions, View } from 'react-native';
 import { sharedTime } from '@/basics/shared-time';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { EnvelopeContentPaper } from '@/features/letters/look/content-paper';
 import { NativeSocialArt } from '@/features/letters/look/envelope-art';
 import {
@@ -86,7 +85,6 @@ function Page({ mode, children }: { mode: EnvelopeMode; children: ReactNode }) {
 }
 
 function Choices({ mode }: { mode: EnvelopeMode }) {
-  useLanguage();
   return (
     <View style={{ paddingHorizontal: 32 }}>
       <ServiceThemeChoices
@@ -134,7 +132,6 @@ function Contents({ mode }: { mode: EnvelopeMode }) {
 }
 
 function Support() {
-  useLanguage();
   const { id } = useEnvelopeAppearance('support');
   const cover = {
     name: 'Анна', // untranslated: a name
@@ -166,7 +163,6 @@ function Support() {
 }
 
 function Together() {
-  useLanguage();
   const { id } = useEnvelopeAppearance('together');
   const styleId = id as 'j1';
   const { fontScale } = useWindowDimensions();
@@ -225,7 +221,6 @@ function Together() {
 }
 
 function HomeCards() {
-  useLanguage();
   return (
     <>
       {socialHomeCards.map((card, position) => (

@@ -1,7 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { View } from 'react-native';
 import type { OpenChat } from '@/chat/open-chat';
-import { useLanguage } from '@/core/i18n/use-language';
 import { ActivityScreen } from '@/features/together/frame/activity-screen';
 import { ActivityThemeChoices } from '@/features/together/frame/theme-choices';
 import type { TogetherSource } from '@/features/together/recipients/sources';
@@ -160,7 +159,6 @@ function Card({ entries }: { entries: readonly ToolEntry[] }) {
 }
 
 function Pages() {
-  useLanguage();
   return (
     <View style={{ gap: 16 }}>
       <ActivityThemeChoices service="surprise" />

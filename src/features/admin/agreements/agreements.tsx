@@ -1,11 +1,9 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { shareAdminJSON } from '../export-file';
 import { useAdminBack } from '../form/back-action';
 import { AdminField } from '../form/fields';
@@ -16,8 +14,6 @@ import { type ConsentLookup, parseConsentLookup } from './consent-lookup';
 
 /** Looks up what somebody agreed to, and when. */
 export function AdminAgreements({ client, onBack, backRef }: AdminSectionProps) {
-  useLanguage();
-  useThemePreference();
   const [query, setQuery] = useState('');
   const [found, setFound] = useState<ConsentLookup>();
   const [opened, setOpened] = useState<string>();

@@ -1,11 +1,9 @@
 import { View } from 'react-native';
 import { dateAndTime, dateWriter } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import type { ConsentRecord } from './consent-lookup';
 
 const date = dateWriter({ day: '2-digit', month: '2-digit', year: 'numeric' });
@@ -14,8 +12,6 @@ type ConsentCardProps = { record: ConsentRecord; isOpen: boolean; onToggle: () =
 
 /** One consent, and on request the very text that was agreed to. */
 export function ConsentCard({ record, isOpen, onToggle }: ConsentCardProps) {
-  useLanguage();
-  useThemePreference();
   const { login, publicKey, acceptedAt, version, region, language, dataConsent, retainedUntil } = record;
   return (
     <View style={g.card}>
@@ -48,7 +44,6 @@ export function ConsentCard({ record, isOpen, onToggle }: ConsentCardProps) {
 }
 
 function AcceptedText({ record: { documents, digest } }: { record: ConsentRecord }) {
-  useLanguage();
   return (
     <>
       {documents.map(({ id, title, paragraphs }) => (

@@ -1,10 +1,8 @@
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { useAdminBack } from '../form/back-action';
 import { AdminChoices, AdminField } from '../form/fields';
 import { AdminFailure, AdminPageHead, AdminSuccess } from '../form/page-parts';
@@ -15,8 +13,6 @@ import { useBroadcast } from './use-broadcast';
 
 /** Writes to all users, or to those of one region or city. */
 export function AdminBroadcast({ client, onBack, backRef }: AdminSectionProps) {
-  useLanguage();
-  useThemePreference();
   const broadcast = useBroadcast(client);
   const { draft, preview, isBusy, isPrepared, failure, notice, edit } = broadcast;
   const { filter, text } = draft;

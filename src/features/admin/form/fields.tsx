@@ -1,13 +1,11 @@
 import { Pressable, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { groupProps } from '@/ui/kit/controls/group-props';
 import { ThemedSwitch } from '@/ui/kit/controls/themed-switch';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 /* Every label is a Russian source text. */
@@ -28,8 +26,6 @@ type FieldProps = {
 export function AdminField(props: FieldProps) {
   const { label, value, onChange, multiline = false, secret = false, numeric = false } = props;
   const { limit = 100, disabled = false } = props;
-  useLanguage();
-  useThemePreference();
   return (
     <View style={looks.part}>
       <SectionText style={g.small}>{t(label)}</SectionText>
@@ -61,8 +57,6 @@ type ChoicesProps<Key extends string> = {
 
 export function AdminChoices<Key extends string>(props: ChoicesProps<Key>) {
   const { label, value, options, onChange, disabled = false } = props;
-  useLanguage();
-  useThemePreference();
   return (
     <View style={looks.part}>
       <SectionText style={g.small}>{t(label)}</SectionText>
@@ -87,8 +81,6 @@ export function AdminChoices<Key extends string>(props: ChoicesProps<Key>) {
 type ToggleProps = { label: string; value: boolean; onChange: (isOn: boolean) => void; disabled?: boolean };
 
 export function AdminToggle({ label, value, onChange, disabled = false }: ToggleProps) {
-  useLanguage();
-  useThemePreference();
   return (
     <View style={g.row}>
       <SectionText aria-hidden style={[g.body, g.flex]}>

@@ -1,12 +1,10 @@
 import { t } from '@/core/i18n/language';
 import { isGenericServerTimeout } from '@/core/i18n/readable-errors';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useNoticeVisible } from '@/core/i18n/use-notice-visible';
 import { Button } from '@/ui/kit/controls/button';
 import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 
 type AdminPageHeadProps = {
   /** A Russian source text. */
@@ -18,8 +16,6 @@ type AdminPageHeadProps = {
 
 /** With what every page of the panel begins. */
 export function AdminPageHead({ title, busy, onLeave }: AdminPageHeadProps) {
-  useLanguage();
-  useThemePreference();
   return (
     <>
       <Button secondary disabled={busy} onPress={onLeave}>
@@ -34,8 +30,6 @@ export function AdminPageHead({ title, busy, onLeave }: AdminPageHeadProps) {
 
 /** Says that something has worked: a Russian source text, or nothing. */
 export function AdminSuccess({ text }: { text: string }) {
-  useLanguage();
-  useThemePreference();
   if (text === '') return null;
   return (
     <SectionText accessibilityLiveRegion="polite" style={g.good}>
@@ -54,8 +48,6 @@ type AdminFailureProps = {
  * Elsewhere nobody hears of a server that is slow; here it leaves people with a press that did nothing.
  */
 export function AdminFailure({ text }: AdminFailureProps) {
-  useLanguage();
-  useThemePreference();
   const said = t(isGenericServerTimeout(text) ? 'Сервер слишком долго не отвечает. Попробуйте ещё раз.' : text);
   if (!useNoticeVisible(said)) return null;
   return (

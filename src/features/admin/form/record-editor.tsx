@@ -1,10 +1,8 @@
 import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import type { AdminSectionProps } from '../section-props';
 import { discardAdmin, useAdminBack } from './back-action';
 import { NativeAdminDraft } from './draft-store';
@@ -25,8 +23,6 @@ type AdminEditorProps<Draft> = Pick<AdminSectionProps, 'onBack' | 'backRef'> & {
 
 /** The page on which one record of the server is edited. */
 export function AdminEditor<Draft>({ title, read, write, children, onBack, backRef }: AdminEditorProps<Draft>) {
-  useLanguage();
-  useThemePreference();
   const [store] = useState(() => new NativeAdminDraft(read, write));
   const { draft, busy, authorized, conflict, error, notice } = useSyncExternalStore(store.subscribe, store.getSnapshot);
   useEffect(() => {

@@ -1,17 +1,13 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 
 const MOST_LINES = 20;
 
 /** What somebody has written to administrators. With a thousand empty lines it would hide what stands below it. */
 export function WrittenText({ text }: { text: string }) {
-  useLanguage();
-  useThemePreference();
   const [isWhole, setWhole] = useState(false);
   const lines = text.split('\n');
   const isCut = !isWhole && lines.length > MOST_LINES;

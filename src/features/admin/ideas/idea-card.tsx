@@ -1,6 +1,5 @@
 import { Image, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { IdeaModel, IdeaMotif, PartnerIdea } from '@/features/letters/ideas/catalogue';
 import { showAlert } from '@/platform/alert-dialog';
 import { Button } from '@/ui/kit/controls/button';
@@ -34,7 +33,6 @@ type IdeaCardProps = {
 
 /** All of one idea. Another idea, or another version of it, needs another React key. */
 export function IdeaCard({ idea, model, change, onUpload, failure, onRemove }: IdeaCardProps) {
-  useLanguage();
   const askToRemove = () =>
     showAlert(t('Удалить идею'), t('Удалить идею из черновика? Публикация изменится после сохранения и публикации.'), [
       { text: t('Отмена'), style: 'cancel' },

@@ -3,7 +3,6 @@ import { View } from 'react-native';
 import { sharedTime } from '@/basics/shared-time';
 import { dateWriter } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { openDatePicker, openTimePicker } from '@/platform/date-picker';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -45,7 +44,6 @@ type DateFieldProps = { label: string; value: number | null; onChange: (time: nu
 
 /** A moment in the device's time zone, or none. */
 export function DateField({ label, value, onChange }: DateFieldProps) {
-  useLanguage();
   const begin = () => {
     const date = new Date(value ?? sharedTime());
     if (value === null) onChange(date.getTime());

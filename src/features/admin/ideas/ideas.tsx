@@ -3,7 +3,6 @@ import { Pressable, View } from 'react-native';
 import { hex } from '@/core/crypto/codecs';
 import { dateWriter } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { type IdeaSettings, newIdea, type PartnerIdea } from '@/features/letters/ideas/catalogue';
 import { NativeIdeaGallery } from '@/features/letters/ideas/gallery';
 import type { EnvelopeMode } from '@/features/letters/look/envelope-styles';
@@ -45,7 +44,6 @@ export function AdminTogether(props: AdminSectionProps) {
 type CatalogueProps = AdminSectionProps & { kind: EnvelopeMode; onKind: (kind: EnvelopeMode) => void };
 
 function Catalogue({ client, kind, onKind, minimal, onBack, backRef }: CatalogueProps) {
-  useLanguage();
   const [{ store, publish }] = useState(() => openCatalogueDraft(client, kind));
   const { draft, busy, authorized, conflict, error, notice } = useSyncExternalStore(store.subscribe, store.getSnapshot);
   useEffect(() => {
@@ -155,7 +153,6 @@ function Catalogue({ client, kind, onKind, minimal, onBack, backRef }: Catalogue
 }
 
 function State({ draft, dirty }: { draft: CatalogueDraft; dirty: boolean }) {
-  useLanguage();
   const { publishedRevision, revision, publishedAt } = draft;
   const saved = publishedRevision === revision ? 'Эта версия опубликована' : 'Черновик готов к публикации';
   // A catalogue that nobody has begun is neither.
@@ -181,7 +178,6 @@ type IdeasProps = {
 };
 
 function Ideas({ draft, change, onUpload, failure }: IdeasProps) {
-  useLanguage();
   const { items, model, revision } = draft;
   const [chosen, setChosen] = useState<string>();
   const selected = items.find(({ id }) => id === chosen) ?? items[0];

@@ -1,9 +1,7 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { exportModerationVisible } from './partial-export';
 
 type ListEndProps = {
@@ -16,8 +14,6 @@ type ListEndProps = {
 
 /** What follows the complaints that are loaded: the next ones, and a file of those that are shown. */
 export function ListEnd({ model, hasMore, disabled, exportLabel }: ListEndProps) {
-  useLanguage();
-  useThemePreference();
   return (
     <>
       {hasMore && (

@@ -1,11 +1,9 @@
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { alertCard } from './alert-card';
 import { useAdminModeration } from './moderation-model';
 import { personName } from './wording';
@@ -14,8 +12,6 @@ type AdminModerationSummaryProps = { client: ServerClient; onOpen: () => void; d
 
 /** The way to the complaints, and about whom there are many. */
 export function AdminModerationSummary({ client, onOpen, disabled = false }: AdminModerationSummaryProps) {
-  useLanguage();
-  useThemePreference();
   const { model, state } = useAdminModeration(client, true);
   const { authorized, alerts, alertsLoading, error } = state;
   return (

@@ -2,13 +2,11 @@ import { useState } from 'react';
 import { View } from 'react-native';
 import { isHex } from '@/basics/record-checks';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { moderationReasonLabel } from '@/net/api/records/moderation';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { discardAdmin, useAdminBack } from '../form/back-action';
 import { AdminChoices, AdminField } from '../form/fields';
 import { AdminFailure, AdminSuccess } from '../form/page-parts';
@@ -24,8 +22,6 @@ type AdminModerationProps = { client: ServerClient; onBack: () => void; backRef:
 
 /** Where administrators decide about complaints. */
 export function AdminModeration({ client, onBack, backRef }: AdminModerationProps) {
-  useLanguage();
-  useThemePreference();
   const { model, state } = useAdminModeration(client);
   const { authorized, filter, page, alerts, selected, detail, loading, alertsLoading, detailLoading } = state;
   const isHeld = state.saving || state.exporting;

@@ -1,6 +1,5 @@
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import {
   MODERATION_TEXT_LIMIT,
   type ModerationDetail,
@@ -12,7 +11,6 @@ import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { AdminChoices, AdminField } from '../form/fields';
 import { WrittenText } from '../form/written-text';
 import type { AdminModerationModel, AdminModerationState } from './moderation-model';
@@ -27,8 +25,6 @@ type ReportCardProps = {
 
 /** One complaint with all that was sent about it, and the decision. */
 export function ReportCard({ model, state, detail, onFilter }: ReportCardProps) {
-  useLanguage();
-  useThemePreference();
   const { report, submissions, nextCursor } = detail;
   const { draftStatus, draftNote, saving, exporting, detailLoading } = state;
   const isHeld = saving || exporting;
@@ -93,8 +89,6 @@ export function ReportCard({ model, state, detail, onFilter }: ReportCardProps) 
 type PersonProps = { title: string; user: ModerationUser; onFilter: (publicKey: string) => void };
 
 function Person({ title, user, onFilter }: PersonProps) {
-  useLanguage();
-  useThemePreference();
   const { login, accountId, publicKey } = user;
   return (
     <View style={{ gap: uiSize(4) }}>

@@ -1,11 +1,9 @@
 import { View } from 'react-native';
 import Svg, { Circle, Line, Path, Text } from 'react-native-svg';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { type AdminChartPoint, chartLine, chartTop, LEFT, pointPlace, RIGHT, valueHeight } from './chart-line';
 import { formatAdminTime } from './wording';
@@ -22,8 +20,6 @@ type AdminChartProps = {
 
 /** How something measured went over time. */
 export function AdminChart({ title, points, from, to, unit, percent = false }: AdminChartProps) {
-  useLanguage();
-  useThemePreference();
   const top = chartTop(points, percent);
   const measured = points.filter(({ value }) => value !== null);
   const only = measured.length === 1 ? pointPlace(measured[0]!, from, to, top) : undefined;

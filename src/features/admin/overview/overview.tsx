@@ -1,12 +1,10 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { shareAdminJSON } from '../export-file';
 import { useAdminBack } from '../form/back-action';
 import { AdminChoices } from '../form/fields';
@@ -21,8 +19,6 @@ const PERIOD_MS = 15_000;
 
 /** How the server does. Of the one abroad only the journal of its administrators is kept. */
 export function AdminOverviewPanel({ client, minimal, onBack, backRef }: AdminSectionProps) {
-  useLanguage();
-  useThemePreference();
   const [hours, setHours] = useState(24);
   const { isBusy, run } = useTask();
   const [failure, say] = useNotice();

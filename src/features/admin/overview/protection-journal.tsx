@@ -1,17 +1,13 @@
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { actionLabel } from './journal-labels';
 import type { AdminJournalPage } from './server-records';
 import { formatAdminTime } from './wording';
 
 /** All that the server abroad remembers of its administrators, and for how long. */
 export function ProtectionJournal({ journal: { items, hasMore } }: { journal: AdminJournalPage }) {
-  useLanguage();
-  useThemePreference();
   return (
     <>
       <SectionText style={g.small}>

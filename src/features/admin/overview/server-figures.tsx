@@ -1,9 +1,7 @@
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { AdminChart } from './chart';
 import { actionLabel, targetLabel } from './journal-labels';
 import type { AdminHostSample, AdminOverview, TrafficKind } from './server-records';
@@ -34,8 +32,6 @@ const CHARTS: readonly {
 
 /** What the server says of itself, and of those who look after it. */
 export function ServerFigures({ overview, hours }: { overview: AdminOverview; hours: number }) {
-  useLanguage();
-  useThemePreference();
   const { serverTime, host, samples, traffic, rates } = overview;
   const fresh = host && serverTime - host.time <= FRESH_MS ? host : undefined;
   const percent = (value: number | null | undefined) => (value == null ? NONE : `${formatNumber(value)}%`);
@@ -87,7 +83,6 @@ export function ServerFigures({ overview, hours }: { overview: AdminOverview; ho
 }
 
 function ActionList({ overview: { audit } }: { overview: AdminOverview }) {
-  useLanguage();
   return (
     <>
       <SectionText accessibilityRole="header" style={g.heading}>

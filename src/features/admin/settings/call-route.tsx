@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { AdminChoices } from '../form/fields';
@@ -9,7 +8,6 @@ import { adminSettingTitles } from './titles';
 
 /** Whether calls may go directly from one device to the other. */
 export function CallRouteSettings({ client, ...ways }: AdminSectionProps) {
-  useLanguage();
   return (
     <AdminEditor
       {...ways}

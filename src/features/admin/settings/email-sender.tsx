@@ -1,7 +1,6 @@
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { wrongReply } from '@/basics/wrong-reply';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { AdminField } from '../form/fields';
@@ -14,7 +13,6 @@ type AdminEmailSender = { revision: number; email: string; password: string };
 
 /** From which mailbox people get their codes. */
 export function EmailSenderSettings({ client, ...ways }: AdminSectionProps) {
-  useLanguage();
   const write = async (draft: AdminEmailSender) => {
     const { revision, email, password } = draft;
     // It is sent once, and forgotten whatever comes of it.

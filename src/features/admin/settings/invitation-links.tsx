@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { type Language, language, languageLabels, t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { nativeStaticInvitationMessage } from '@/net/api/records/install-invitations';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -11,7 +10,6 @@ import { adminSettingTitles } from './titles';
 
 /** Where people get the app who were invited. */
 export function InvitationSettings({ client, ...ways }: AdminSectionProps) {
-  useLanguage();
   const [preview, setPreview] = useState<Language>(language);
   return (
     <AdminEditor

@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { PhotoQuality, VideoQuality } from '@/net/api/records/media-quality';
 import type { StoryQuality } from '@/net/api/records/story-quality';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -29,7 +28,6 @@ const STORY_PHOTOS: readonly (readonly [StoryQuality['photo'], string])[] = [
 
 /** How photos and videos leave devices for a chat, unless somebody chooses otherwise. */
 export function MediaSettings({ client, ...ways }: AdminSectionProps) {
-  useLanguage();
   return (
     <AdminEditor
       {...ways}
@@ -61,7 +59,6 @@ export function MediaSettings({ client, ...ways }: AdminSectionProps) {
 }
 
 export function StorySettings({ client, ...ways }: AdminSectionProps) {
-  useLanguage();
   return (
     <AdminEditor
       {...ways}

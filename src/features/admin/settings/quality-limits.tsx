@@ -1,14 +1,12 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { QUALITY_AUDIO_LIMITS, QUALITY_VIDEO_LIMITS, type QualityCeilings } from '@/net/api/records/quality-access';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { useAdminBack } from '../form/back-action';
 import { AdminChoices } from '../form/fields';
 import { AdminPageHead, AdminSuccess } from '../form/page-parts';
@@ -33,8 +31,6 @@ export function useAdminQualityLimits(client: ServerClient) {
 
 /** How good calls may be at most, for everybody and for those who choose the quality themselves. */
 export function AdminQualityLimits({ client, onBack, backRef }: AdminSectionProps) {
-  useLanguage();
-  useThemePreference();
   const { editor, state } = useAdminQualityLimits(client);
   const { draft, busy, authorized, conflict, error, notice } = state;
   const { dirty } = editor;
@@ -97,7 +93,6 @@ type LimitChoicesProps = {
 };
 
 function LimitChoices({ ceilings, disabled, onChange }: LimitChoicesProps) {
-  useLanguage();
   const choices = (field: keyof QualityCeilings, label: string, limits: readonly number[]) => (
     <AdminChoices
       label={label}

@@ -1,19 +1,15 @@
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { openLink } from '@/platform/open-link';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { type AdminRegionPanel, panelAddress } from './models';
 
 type RegionPanelProps = { panel: AdminRegionPanel | undefined; onError: (text: string) => void };
 
 /** What can be said here of the other region's server. */
 export function RegionPanel({ panel, onError }: RegionPanelProps) {
-  useLanguage();
-  useThemePreference();
   const open = async (origin: string) => {
     onError('');
     try {

@@ -1,10 +1,8 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { AdminChoices } from '../form/fields';
 import type { AdminSection } from '../sections';
 import type { AdminModels } from './models';
@@ -20,8 +18,6 @@ type SectionListProps = {
 
 /** The panel's first page: what can be done on this server, and where the other one is. */
 export function SectionList({ sections, models, onOpen, onClose, onError }: SectionListProps) {
-  useLanguage();
-  useThemePreference();
   const { current, panels } = models;
   const [region, setRegion] = useState(current);
   const isMinimal = current === 'eea';

@@ -1,13 +1,12 @@
-import { Fragment, memo } from 'react';
+import { Fragment } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { usePart } from '@/basics/use-part';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { memo } from '@/ui/theme/look';
 import { colors } from '@/ui/theme/themed-styles';
 import { WrittenText } from '../form/written-text';
 import { personName, shortTime } from '../moderation/wording';
@@ -16,8 +15,6 @@ import { downloadOf, type SupportMailbox } from './support-mailbox';
 
 /** What one person and the support have written to each other. */
 export function MessageThread({ mailbox, entry }: { mailbox: SupportMailbox; entry: AdminHelpEntry }) {
-  useLanguage();
-  useThemePreference();
   const { thread, sending } = usePart(mailbox, state => ({ thread: state.thread, sending: state.sending }));
   const name = personName(entry);
   return (
@@ -45,8 +42,6 @@ export function MessageThread({ mailbox, entry }: { mailbox: SupportMailbox; ent
 type MessageCardProps = { mailbox: SupportMailbox; message: AdminHelpMessage; person: string };
 
 const MessageCard = memo(function MessageCard({ mailbox, message, person }: MessageCardProps) {
-  useLanguage();
-  useThemePreference();
   const { download, missed } = usePart(mailbox, state => ({ download: state.download, missed: state.missed }));
   const { seq, isAnswer, name, login, time, text, quoted, attachments, actor, answered } = message;
   // Whoever calls themselves “support” must not look like it.

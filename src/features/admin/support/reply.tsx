@@ -1,6 +1,5 @@
 import { usePart } from '@/basics/use-part';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { AdminField } from '../form/fields';
 import type { SupportMailbox } from './support-mailbox';
@@ -8,7 +7,6 @@ import type { SupportMailbox } from './support-mailbox';
 const LONGEST_REPLY = 4000;
 
 export function Reply({ mailbox }: { mailbox: SupportMailbox }) {
-  useLanguage();
   const { text, hasThread, sending, isUnconfirmed } = usePart(mailbox, state => ({
     text: state.text,
     hasThread: state.thread !== undefined,

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { usePart } from '@/basics/use-part';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -12,7 +11,6 @@ import type { SupportMailbox } from './support-mailbox';
 
 /** Who has written, and who still waits for an answer. */
 export function RequestQueue({ mailbox }: { mailbox: SupportMailbox }) {
-  useLanguage();
   const { overview, isLocked } = usePart(mailbox, state => ({
     overview: state.overview,
     isLocked: state.sending || state.unconfirmed !== undefined,

@@ -1,7 +1,6 @@
 import { View } from 'react-native';
 import { usePart } from '@/basics/use-part';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { Button } from '@/ui/kit/controls/button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -9,7 +8,6 @@ import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { discardAdmin, useAdminBack } from '../form/back-action';
 import { AdminFailure, AdminPageHead, AdminSuccess } from '../form/page-parts';
 import { AdminModerationSummary } from '../moderation/moderation-summary';
@@ -23,8 +21,6 @@ type SupportPageProps = { client: ServerClient; onBack: () => void; onModeration
 
 /** Each of its parts is drawn for what it shows alone: a poll and a letter typed touch no message. */
 export function SupportPage({ client, onBack, onModeration, backRef }: SupportPageProps) {
-  useLanguage();
-  useThemePreference();
   const mailbox = useSupportMailbox(client);
   const { isSending, isBusy, isLocked, isWritten } = usePart(mailbox, ({ sending, download, unconfirmed }) => ({
     isSending: sending,
@@ -58,7 +54,6 @@ export function SupportPage({ client, onBack, onModeration, backRef }: SupportPa
  * sight.
  */
 function Talk({ mailbox }: { mailbox: SupportMailbox }) {
-  useLanguage();
   const entry = usePart(mailbox, ({ overview, selected }) =>
     overview?.items.find(({ publicKey }) => publicKey === selected),
   );
@@ -77,7 +72,6 @@ function Talk({ mailbox }: { mailbox: SupportMailbox }) {
 }
 
 function Notices({ mailbox }: { mailbox: SupportMailbox }) {
-  useLanguage();
   const { notice, failure, error } = usePart(mailbox, state => ({
     notice: state.notice,
     failure: state.failure,

@@ -1,12 +1,10 @@
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { type ModerationJournalItem, moderationReasonLabel } from '@/net/api/records/moderation';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { useAdminBack } from '../form/back-action';
 import { AdminFailure, AdminPageHead, AdminSuccess } from '../form/page-parts';
 import { WrittenText } from '../form/written-text';
@@ -20,8 +18,6 @@ type AdminUserReportsProps = { client: ServerClient; user: AdminUser; onBack: ()
 
 /** What an account has complained about, and what others have complained about in it. */
 export function AdminUserReports({ client, user, onBack, backRef }: AdminUserReportsProps) {
-  useLanguage();
-  useThemePreference();
   const { model, state } = useAdminUserReports(client, user);
   const { authorized, loading, exporting, error, notice, page } = state;
   const isBusy = loading || exporting;
@@ -79,8 +75,6 @@ export function AdminUserReports({ client, user, onBack, backRef }: AdminUserRep
 }
 
 function EntryCard({ entry }: { entry: ModerationJournalItem }) {
-  useLanguage();
-  useThemePreference();
   const { reason, createdAt, reporter, target, groupTitle, text, reportId } = entry;
   return (
     <View style={g.card}>

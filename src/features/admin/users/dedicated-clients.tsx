@@ -1,9 +1,7 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { AdminSuccess } from '../form/page-parts';
 import { LIST_CHANGED, type useAdminQualityAccess } from './quality-access';
 
@@ -16,8 +14,6 @@ type DedicatedClientsProps = ReturnType<typeof useAdminQualityAccess> & {
 
 /** Saves who was chosen in the list below, on all of its pages. */
 export function DedicatedClients({ draft, state, isBusy, onSaved, onReload }: DedicatedClientsProps) {
-  useLanguage();
-  useThemePreference();
   const { busy, authorized, dirty, conflict, error, notice } = state;
   const isLocked = isBusy || busy || !authorized;
   const save = async () => {

@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -19,7 +18,6 @@ type TerritoryProps = {
 
 /** The region and city of an account. */
 export function UserTerritory({ client, user, onBack, onSaved, backRef }: TerritoryProps) {
-  useLanguage();
   const { publicKey } = user;
   const read = async (): Promise<Territory> => {
     const items = parseTerritories(await client.adminTerritories(publicKey));

@@ -1,14 +1,12 @@
-import { memo } from 'react';
 import { View } from 'react-native';
 import { dateAndTime } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { ThemedSwitch } from '@/ui/kit/controls/themed-switch';
 import type { Notice } from '@/ui/kit/hooks/use-task';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { memo } from '@/ui/theme/look';
 import { AdminFailure } from '../form/page-parts';
 import { ActionRow } from '../moderation/action-row';
 import { appVersionLines } from './app-versions';
@@ -41,8 +39,6 @@ type UserCardProps = UserActions & {
 export const UserCard = memo(function UserCard(props: UserCardProps) {
   const { user, region, city, isDedicated, isDeletable, showsActivity, isBusy, isChoiceLocked, failure } = props;
   const { onRole, onTerritory, onJournal, onDelete, onDedicated } = props;
-  useLanguage();
-  useThemePreference();
   const { publicKey, accountId, admin, lastSeen, client } = user;
   const name = accountName(user);
   return (

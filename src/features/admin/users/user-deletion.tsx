@@ -1,12 +1,10 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { Button } from '@/ui/kit/controls/button';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { useAdminBack } from '../form/back-action';
 import { AdminField } from '../form/fields';
 import { AdminFailure, AdminPageHead } from '../form/page-parts';
@@ -23,8 +21,6 @@ type UserDeletionProps = {
 
 /** Deletes an account once its name was typed letter by letter. */
 export function UserDeletion({ client, user, onBack, onDeleted, backRef }: UserDeletionProps) {
-  useLanguage();
-  useThemePreference();
   const [typed, setTyped] = useState('');
   const { isBusy, run } = useTask();
   const [notice, say] = useNotice();

@@ -1,13 +1,11 @@
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import type { Notice } from '@/ui/kit/hooks/use-task';
 import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { AdminField } from '../form/fields';
 import { AdminPageHead } from '../form/page-parts';
 import type { useAdminRead } from '../form/periodic-read';
@@ -40,8 +38,6 @@ type UserListPageProps = {
 export function UserListPage(props: UserListPageProps) {
   const { search, reading, pages, territories, quality, showsActivity, isBusy, touched, notice } = props;
   const { onSearch, onBack, onRefresh, onRole, onOpen } = props;
-  useLanguage();
-  useThemePreference();
   const { draft, state } = quality;
   const onJournal = useSteadyHandler((user: AdminUser) => onOpen('journal', user));
   const onTerritory = useSteadyHandler((user: AdminUser) => onOpen('territory', user));

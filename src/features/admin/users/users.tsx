@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { showAlert } from '@/platform/alert-dialog';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { useAdminBack } from '../form/back-action';
@@ -18,7 +17,6 @@ type Opened = { readonly page: 'journal' | 'territory' | 'deletion'; readonly us
 
 /** All accounts of the server: their rights, where they are at home, complaints, and who is a dedicated client. */
 export function AdminUsers({ client, minimal, onBack, backRef }: AdminSectionProps) {
-  useLanguage();
   const [search, setSearch] = useState('');
   const [revision, setRevision] = useState(0);
   const [opened, setOpened] = useState<Opened>();

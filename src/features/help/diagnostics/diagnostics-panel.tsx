@@ -1,18 +1,14 @@
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { shareSheet } from '@/platform/share-sheet';
 import { Button } from '@/ui/kit/controls/button';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { clearCallDiagnosticsReport, exportCallDiagnosticsReport } from './diagnostics-report';
 
 /** Sends or clears what the device has noted of calls. Nothing of it leaves the device in another way. */
 export function CallDiagnosticsPanel() {
-  useLanguage();
-  useThemePreference();
   const { isBusy, run } = useTask();
   const [failure, say] = useNotice();
   const act = (action: () => Promise<void>, failureText: string) => void run(action, say, () => failureText);

@@ -1,5 +1,6 @@
 import { act, render, screen } from '@testing-library/react';
 import { expect, test } from 'vitest';
+import { LookProvider } from '@/ui/theme/look';
 import { saveThemePreference } from '@/ui/theme/theme-preference';
 import { palette } from '@/ui/theme/themes';
 import { helpActionCatalogue } from '../texts/action-steps';
@@ -22,7 +23,11 @@ test('there is nothing for what is no topic', () => {
 });
 
 test('a picture takes the colours of another theme at once', async () => {
-  render(<HelpActionIllustrations topicId="calls" />);
+  render(
+    <LookProvider>
+      <HelpActionIllustrations topicId="calls" />
+    </LookProvider>,
+  );
   await act(() => saveThemePreference('dark'));
   const { surface } = palette('dark');
   for (const drawing of screen.getAllByTestId(/^help-action-drawing-/)) {

@@ -2,7 +2,6 @@ import { View } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { helpActionSteps } from '../texts/action-steps';
 import { InstructionDrawing } from './instruction-drawing';
@@ -11,7 +10,6 @@ import { picturesTitle } from './pictures-title.words';
 /** What a topic is about, step by step: a card with a picture for each. Nothing for what has no steps. */
 export function HelpActionIllustrations({ topicId }: { topicId: string }) {
   const language = useLanguage();
-  useThemePreference();
   const steps = helpActionSteps(topicId, 'android', language);
   if (!steps.length) return null;
   return (

@@ -1,5 +1,4 @@
 import { Svg } from 'react-native-svg';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import type { HelpActionStep, HelpScene } from '../texts/action-step';
 import { backup } from './scenes/backup';
 import { call } from './scenes/call';
@@ -45,7 +44,6 @@ type InstructionDrawingProps = { step: HelpActionStep; topicId: string };
 
 /** A phone on which a finger does what the step says, in the colours of the theme. Fills its box. */
 export function InstructionDrawing({ step, topicId }: InstructionDrawingProps) {
-  useThemePreference();
   const { drawing, touch } = scenes[step.scene](step.phase, topicId);
   const [x, y] = touch;
   return (

@@ -4,7 +4,6 @@ import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { guideCopy } from './guide-copy';
 import type { GuideControl } from './guide-scene';
@@ -23,7 +22,6 @@ type ControlTileProps = {
 /** A control in the diagram of its scene. */
 export function ControlTile({ control, number, isChosen, room, onPress }: ControlTileProps) {
   const language = useLanguage();
-  useThemePreference();
   const title = guideCopy(control.title, language);
   return (
     <Pressable

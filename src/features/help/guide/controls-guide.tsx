@@ -7,7 +7,6 @@ import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { ControlTile } from './control-tile';
 import { guideCopy, guideScenes } from './guide-copy';
@@ -18,7 +17,6 @@ import { phrases } from './phrases.words';
 /** Lets people try what the app's buttons and gestures are for. Nothing in it does anything. */
 export function ControlsGuide() {
   const language = useLanguage();
-  useThemePreference();
   const [sceneId, setSceneId] = useState<GuideSceneId>('chat');
   const [position, setPosition] = useState(0);
   const [presses, setPresses] = useState(0);

@@ -2,7 +2,6 @@ import { type ReactNode, useRef } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
-import { useLanguage } from '@/core/i18n/use-language';
 import { mailboxOpened, type SocialLetter } from '@/model/letters/social-letter';
 import { useScreenInsets } from '@/platform/window-frame';
 import { groupProps } from '@/ui/kit/controls/group-props';
@@ -53,7 +52,6 @@ export function EnvelopeActionSheet({ letter, actions }: EnvelopeActionSheetProp
 const isRecall = (step: RemovalStep) => step === 'recall' || step === 'recall-delete';
 
 function Menu({ letter, actions }: EnvelopeActionSheetProps) {
-  useLanguage();
   const { isMailbox, isBusy, error, sendError, canFavorite } = actions;
   const { label, effect } = envelopeRemoval(letter, 'menu', isMailbox);
   const { from, status, secureFailure, declinedAt, favorite = false } = letter;
@@ -102,7 +100,6 @@ const confirmations: Readonly<Record<Exclude<RemovalStep, 'menu'>, string>> = {
 type QuestionProps = EnvelopeActionSheetProps & { step: Exclude<RemovalStep, 'menu'>; isCentred: boolean };
 
 function Question({ letter, actions, step, isCentred }: QuestionProps) {
-  useLanguage();
   const { isMailbox, isBusy, isOnline, isBlocked, error } = actions;
   const { label, effect } = envelopeRemoval(letter, step, isMailbox);
   const title =
@@ -233,7 +230,6 @@ function Answer({ label, onPress, disabled, isStrong = false, testID }: AnswerPr
 }
 
 function Failure({ text }: { text: string | undefined }) {
-  useLanguage();
   const { id } = useEnvelopeContentTheme();
   if (!text) return null;
   return (

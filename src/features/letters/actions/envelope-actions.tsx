@@ -1,7 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { SocialLetter } from '@/model/letters/social-letter';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -19,7 +18,6 @@ type EnvelopeActionsProps = EnvelopeActionOptions & {
 
 /** The button with all that can be done with a letter. */
 export function EnvelopeActions({ letter, isBin = false, color, ...options }: EnvelopeActionsProps) {
-  useLanguage();
   const { palette } = useEnvelopeAppearance(letter.mode);
   const actions = useEnvelopeActions(letter, options);
   const { notice, isBusy } = actions;

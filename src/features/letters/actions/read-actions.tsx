@@ -1,7 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import type { SocialLetter } from '@/model/letters/social-letter';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
@@ -27,7 +26,6 @@ type SupportReadActionsProps = {
 /** What can be done with a letter that one has before one's eyes. */
 export function SupportReadActions(props: SupportReadActionsProps) {
   const { letter, name, onHome, onFavorite, onCopy, actionsBusy } = props;
-  useLanguage();
   const messenger = useMessengerSource();
   const { run } = useTask();
   const [notice, say] = useNotice();

@@ -2,22 +2,18 @@ import { StyleSheet, View } from 'react-native';
 import { openSocial, type SocialRuntimeState, socialRuntime } from '@/chat/letters/social-runtime';
 import { useSocialRuntime } from '@/chat/letters/use-social-runtime';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { callEnvelopeLetter } from '@/model/calls/call-envelope';
 import { socialLetterRef } from '@/model/letters/social-letter';
 import type { TogetherEnvelopeRef } from '@/model/messages/message-records';
 import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
 type JointEnvelopeInvitationProps = { invite: TogetherEnvelopeRef; peer: string };
 
 /** Somebody waits at a letter, and says so in the chat. */
 export function JointEnvelopeInvitation({ invite, peer }: JointEnvelopeInvitationProps) {
-  useLanguage();
-  useThemePreference();
   const title = useSocialRuntime(state => letterOf(state, invite, peer)?.title);
   return (
     <View style={styles.row}>

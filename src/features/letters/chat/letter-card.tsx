@@ -3,14 +3,12 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { openSocial } from '@/chat/letters/social-runtime';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
-import { useLanguage } from '@/core/i18n/use-language';
 import { type SocialLetter, socialLetterRef } from '@/model/letters/social-letter';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { useCancelBackgroundHold } from '@/ui/kit/people/background-hold';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { EnvelopeActionSheet } from '../actions/action-sheet';
 import { useEnvelopeSeen, useSight } from '../actions/seen-tracking';
@@ -31,8 +29,6 @@ type SupportChatCardProps = {
 
 /** A letter in the chat with whoever wrote or gets it. It leads to its mailbox, or to the letter itself once that was opened. */
 export function SupportChatCard({ letter, news, name, children }: SupportChatCardProps) {
-  useLanguage();
-  useThemePreference();
   const card = useRef<View>(null);
   const actions = useEnvelopeActions(letter);
   const { peer, mode, title, openedAt } = letter;

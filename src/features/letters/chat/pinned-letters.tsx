@@ -1,13 +1,11 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { type SocialLetter, socialLetterRef } from '@/model/letters/social-letter';
 import { useWindowSize } from '@/platform/window-frame';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeViewport } from '@/ui/theme/envelope-viewport';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { EnvelopeGlint, useEnvelopeGlint } from './glint';
 import { SupportChatCard } from './letter-card';
@@ -22,8 +20,6 @@ type PinnedChatEnvelopesProps = {
 
 /** The letters of a contact that wait to be opened, at the head of the chat. */
 export function PinnedChatEnvelopes({ letters, name, isVisible }: PinnedChatEnvelopesProps) {
-  useLanguage();
-  useThemePreference();
   const { height } = useWindowSize();
   const room = useRef<View>(null);
   const [isExpanded, setExpanded] = useState(false);

@@ -1,11 +1,9 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { socialColors } from '@/ui/theme/social-colors';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { TogetherCard } from '../../together/tools/card';
 import { type DeckTool, TogetherToolsDeck } from '../../together/tools/deck';
@@ -39,8 +37,6 @@ export function HomePage({ onOpen }: HomePageProps) {
 }
 
 function Introduction() {
-  useLanguage();
-  useThemePreference();
   const accent = { color: socialColors.accent };
   return (
     <View style={styles.introduction}>

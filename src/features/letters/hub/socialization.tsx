@@ -4,7 +4,6 @@ import { sharedTime } from '@/basics/shared-time';
 import { closeSocial, type SocialRuntimeState } from '@/chat/letters/social-runtime';
 import { useSocialRuntime } from '@/chat/letters/use-social-runtime';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { socialLetterRef } from '@/model/letters/social-letter';
 import { InsetsProvider } from '@/platform/window-frame';
 import { useHub } from '@/screens/shell/messenger-context';
@@ -41,7 +40,6 @@ export function Socialization() {
 type Page = 'home' | 'letter' | EnvelopeMode | DeckTool;
 
 function Hub({ selectedLetter, selectedSection }: Selection) {
-  useLanguage();
   const [page, setPage] = useState<Page>(selectedLetter ? 'letter' : (selectedSection ?? 'home'));
   const toHome = () => setPage('home');
   const selectedMode = useSocialRuntime(
@@ -115,7 +113,6 @@ function LatestOpening() {
 
 /** What keeps the letters from being up to date. */
 function Connection() {
-  useLanguage();
   const { online, error } = useSocialRuntime(({ online, error }) => ({ online, error }));
   return (
     <>

@@ -1,7 +1,6 @@
 import type { RefObject } from 'react';
 import { useSocialRuntime } from '@/chat/letters/use-social-runtime';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { ActivityScreen } from '../../together/frame/activity-screen';
 import { useActivityAppearance } from '../../together/frame/activity-styles';
 import { usePhotoPointStyle } from '../../together/photo-point/look/appearance';
@@ -18,7 +17,6 @@ type ToolPageProps = {
 
 /** Where people begin something together: they choose with whom. */
 export function ToolPage({ tool, onBack, backRef, onExitToChat }: ToolPageProps) {
-  useLanguage();
   const peer = useSocialRuntime(({ selectedPeer }) => selectedPeer);
   const room = <TogetherToolsRoom tool={tool} initialPeer={peer} onExitToChat={onExitToChat} />;
   if (tool === 'point') {

@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { within } from '@/basics/within';
 import { locale, t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { territoryName } from '@/platform/territory-name';
 import { useWindowSize } from '@/platform/window-frame';
 import { useNotice } from '@/ui/kit/hooks/use-task';
@@ -32,7 +31,6 @@ type NativeIdeaGalleryProps = {
 /** Ideas for what to put into a letter. */
 export function NativeIdeaGallery(props: NativeIdeaGalleryProps) {
   const { catalog, onSelect, busy, selecting, preview = false } = props;
-  useLanguage();
   const { width } = useWindowSize();
   const { search, found, change, reset, categories, places, languages } = useIdeaGallery(catalog);
   const [openedId, setOpenedId] = useState('');

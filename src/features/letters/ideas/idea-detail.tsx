@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { showAlert } from '@/platform/alert-dialog';
 import { openLink } from '@/platform/open-link';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -25,7 +24,6 @@ type IdeaDetailProps = {
 
 /** All that there is to know of an idea. */
 export function IdeaDetail({ idea, catalog, busy, isSelecting, preview, onSelect, say }: IdeaDetailProps) {
-  useLanguage();
   const { settings, model } = catalog;
   const { title, text, partner, promoCode, image, motif, category, ribbon, url } = idea;
   const hasLink = !!settings.allowLinks && url !== '';

@@ -1,6 +1,5 @@
 import { type ReactNode, useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
 import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -58,7 +57,6 @@ type IdeaFilterProps = {
 
 /** Sorts out ideas by one of their marks, if there are any. */
 export function IdeaFilter({ label, everything, values, value, onChange, nameOf }: IdeaFilterProps): ReactNode {
-  useLanguage();
   const anchor = useRef<View>(null);
   const [isOpen, setOpen] = useState(false);
   if (!values.length) return null;

@@ -19,7 +19,6 @@ type MailboxPartnerIdeasProps = { kind: EnvelopeMode; onSelect: (title: string, 
 
 /** Leads from a letter that is being written to ideas for it. */
 export function MailboxPartnerIdeas(props: MailboxPartnerIdeasProps) {
-  useLanguage();
   const [isOpen, setOpen] = useState(false);
   const { palette } = useEnvelopeAppearance(props.kind);
   const close = () => setOpen(false);

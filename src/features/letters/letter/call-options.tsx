@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { EnvelopePalette } from '../look/envelope-styles';
@@ -20,7 +19,6 @@ type CallOptionsProps = {
 /** How to have the other one there: by a call, or by a word in the chat. */
 export function CallOptions(props: CallOptionsProps) {
   const { name, canCall, canInvite, isInvited, onCall, onInvite, palette } = props;
-  useLanguage();
   const small = [styles.small, { color: palette.muted }];
   const button = { colour: palette.accent, ink: palette.ink };
   return (

@@ -1,7 +1,6 @@
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { callLabel } from '@/calls/state/call-labels';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { callColors } from '@/screens/calls/call-look';
 import { SpeakerButton } from '@/screens/calls/controls/audio-output';
 import { MicButton } from '@/screens/calls/controls/call-buttons';
@@ -23,7 +22,6 @@ type CallPanelProps = {
 
 /** The call of two people above the letter that they open. */
 export function CallPanel({ call, isOpened, isBusy, act }: CallPanelProps) {
-  useLanguage();
   const messenger = useMessengerSource();
   const { phase, video = false, contact } = call;
   const expand = () => messenger.current().showCall();
@@ -63,7 +61,6 @@ function statusOf(call: ShownCall): string {
 const SIZE = 60;
 
 function Controls({ call, isBusy, act }: Omit<CallPanelProps, 'isOpened'>) {
-  useLanguage();
   const messenger = useMessengerSource();
   const { phase, session, video, camera = 'off', calls, contact } = call;
   const isIncoming = phase === 'incoming';

@@ -1,7 +1,6 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { TrackStream } from '@/platform/media-stream';
 import { StreamView } from '@/platform/stream-view';
 import { useWindowSize } from '@/platform/window-frame';
@@ -19,7 +18,6 @@ type TogetherCallTilesProps = {
 
 /** The pictures of the two, side by side above their letter. */
 export function TogetherCallTiles({ call, onExpand }: TogetherCallTilesProps) {
-  useLanguage();
   const { local, remote, camera, videoAdaptation, contact } = call;
   const isOwnShown = camera === 'on' && videoAdaptation?.mode !== 'audio';
   return (
@@ -49,7 +47,6 @@ type TileProps = {
 };
 
 function Tile({ name, photo = '', stream, isMirrored = false, onExpand }: TileProps) {
-  useLanguage();
   const height = within(0.13 * useWindowSize().height, 52, 110);
   return (
     <Pressable

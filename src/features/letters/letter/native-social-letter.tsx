@@ -5,7 +5,6 @@ import { openSupportLetter } from '@/chat/letters/open-support-letter';
 import { useSocialRuntime } from '@/chat/letters/use-social-runtime';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { SocialLetter } from '@/model/letters/social-letter';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
@@ -40,7 +39,6 @@ type NativeSocialLetterProps = {
 
 /** A letter that its recipient opens alone. Its sender reads it at any time. */
 export function NativeSocialLetter({ letter, name, onBack, actions }: NativeSocialLetterProps) {
-  useLanguage();
   const messenger = useMessengerSource();
   const online = useSocialRuntime(({ online }) => online);
   const media = useLetterMedia(letter);
@@ -77,7 +75,6 @@ export function NativeSocialLetter({ letter, name, onBack, actions }: NativeSoci
 type ReadableLetterProps = NativeSocialLetterProps & { media: ReturnType<typeof useLetterMedia> };
 
 function ReadableLetter({ letter, name, onBack, actions, media }: ReadableLetterProps) {
-  useLanguage();
   const { id, palette } = useEnvelopeAppearance('support');
   const { s } = useSupportMailboxMetrics();
   const [viewed, setViewed] = useState<OpenMedium>();

@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import type { JointRoomStatus } from '@/net/api/records/presence-and-privacy';
 import { CallAvatar } from '@/ui/kit/people/call-avatar';
@@ -28,7 +27,6 @@ type ParticipantsProps = {
 
 /** The two who open a letter: where they are, and whether they are ready. */
 export function Participants({ peer, name, room, isOwnReady, isPeerReady }: ParticipantsProps) {
-  useLanguage();
   // Whoever has no connection doesn't know where the other one is.
   const { self, peer: known }: Partial<JointRoomStatus> = room.self === 'away' ? {} : room;
   // The room tells of whoever has come some seconds later.
@@ -44,7 +42,6 @@ export function Participants({ peer, name, room, isOwnReady, isPeerReady }: Part
 type PersonProps = { name: string; peer?: string; place: keyof typeof places | undefined; isReady: boolean };
 
 function Person({ name, peer, place, isReady }: PersonProps) {
-  useLanguage();
   const { id, dark } = useEnvelopeAppearance('together');
   const style = jointStyle(id);
   const { paper, edge, ink, muted } = jointDesigns[style];

@@ -1,7 +1,6 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { OpenMedium } from '@/chat/letters/letter-media';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { isEnvelopeReel } from '@/model/letters/social-bundle';
 import { NativeVideo } from '@/screens/media/video/native-video';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -38,7 +37,6 @@ function Content({ item, onView }: { item: OpenMedium; onView: () => void }) {
 
 /** Its first moment. */
 function Film({ item, onPress }: { item: OpenMedium; onPress: () => void }) {
-  useLanguage();
   return (
     <EnvelopeMediaFrame>
       <Pressable

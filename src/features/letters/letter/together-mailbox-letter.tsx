@@ -2,7 +2,6 @@ import type { ReactNode } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { sharedTime } from '@/basics/shared-time';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { SocialLetter } from '@/model/letters/social-letter';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeCelebration, justOpened } from '../celebration/envelope-celebration';
@@ -31,7 +30,6 @@ type TogetherMailboxLetterProps = {
 
 /** The page of a letter that two people open together, in whatever has room for it: the room where they meet, and then the letter. */
 export function TogetherMailboxLetter({ letter, name, onBack, actions }: TogetherMailboxLetterProps) {
-  useLanguage();
   const { id, dark, palette } = useEnvelopeAppearance('together');
   const state = useTogetherLetter(letter);
   const { isOpened, isDeclined, call, isCovered, error, media } = state;
@@ -98,7 +96,6 @@ export function TogetherMailboxLetter({ letter, name, onBack, actions }: Togethe
 }
 
 function Contents({ letter, state }: { letter: SocialLetter; state: ReturnType<typeof useTogetherLetter> }) {
-  useLanguage();
   const { id } = useEnvelopeAppearance('together');
   const styleId = jointStyle(id);
   const { paper, edge } = jointDesigns[styleId];

@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { SocialLetter } from '@/model/letters/social-letter';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -24,7 +23,6 @@ type WaitingRoomProps = {
 
 /** Where two people meet before they open a letter. */
 export function WaitingRoom({ letter, name, state, onBack }: WaitingRoomProps) {
-  useLanguage();
   const { id, palette } = useEnvelopeAppearance('together');
   const styleId = jointStyle(id);
   const { ink, display } = jointDesigns[styleId];

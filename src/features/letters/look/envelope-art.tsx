@@ -1,10 +1,10 @@
-import { memo, useId } from 'react';
+import { useId } from 'react';
 import { View } from 'react-native';
 import { Circle, Defs, LinearGradient, Path, Rect, Stop, Svg } from 'react-native-svg';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
+import { memo } from '@/ui/theme/look';
 import { socialColors } from '@/ui/theme/social-colors';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 
 /** By how much an open flap and the letter in it stand out above the envelope. */
 const OPENED = 65;
@@ -12,7 +12,6 @@ const OPENED = 65;
 /** An envelope in the colours of the theme. Opened, it covers what lies above it. */
 export const NativeSocialArt = memo(function NativeSocialArt(props: { opened?: boolean; large?: boolean }) {
   const { opened = false, large = false } = props;
-  useThemePreference();
   const gradient = `envelope${useId().replace(/\W/g, '')}`;
   const { envelope, flap, paper, accent } = socialColors;
   const [width, height] = large ? [uiSize(168), uiSize(114)] : [uiSize(80), uiSize(56)];

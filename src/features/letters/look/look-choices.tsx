@@ -1,11 +1,9 @@
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { ServiceThemeChoices } from '@/ui/kit/controls/service-theme-choices';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import {
   type EnvelopeMode,
   envelopeArtwork,
@@ -17,8 +15,6 @@ import {
 
 /** For the settings: how the letters of both modes look. */
 export function EnvelopeLooks() {
-  useLanguage();
-  useThemePreference();
   return (
     <View style={g.card}>
       <SectionText accessibilityRole="header" style={[g.heading, { fontSize: uiSize(22) }]}>
@@ -31,7 +27,6 @@ export function EnvelopeLooks() {
 }
 
 function ModeLooks({ mode, label }: { mode: EnvelopeMode; label: string }) {
-  useLanguage();
   return (
     <ServiceThemeChoices
       label={label}

@@ -1,7 +1,8 @@
-import { memo, type ReactNode, useId } from 'react';
+import { type ReactNode, useId } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { Circle, Defs, G, Path, Pattern, Rect, Svg } from 'react-native-svg';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
+import { memo } from '@/ui/theme/look';
 import { useEnvelopeContentTheme } from './content-paper';
 import type { EnvelopeStyleId } from './envelope-styles';
 

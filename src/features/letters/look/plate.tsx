@@ -1,7 +1,8 @@
-import { memo, useState } from 'react';
+import { useState } from 'react';
 import { Image, type ImageSourcePropType, StyleSheet, View } from 'react-native';
 import { tiled } from '@/platform/tiles';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
+import { memo } from '@/ui/theme/look';
 
 type PlateProps = { source: ImageSourcePropType; mode?: 'stretch' | 'cover' | 'repeat'; opacity?: number };
 

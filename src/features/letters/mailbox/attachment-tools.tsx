@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { keyboard } from '@/platform/keyboard';
 import { EnvelopeVoiceRecorder } from '@/screens/media/recording/envelope-recorder';
 import { useCallBusy } from '@/screens/shell/messenger-context';
@@ -31,7 +30,6 @@ type MailboxAttachmentToolsProps = { mailbox: Mailbox; palette: EnvelopePalette;
 
 /** Adds photos, films, files and recordings to a letter. */
 export function MailboxAttachmentTools({ mailbox, palette, themeId }: MailboxAttachmentToolsProps) {
-  useLanguage();
   const isCalling = useCallBusy();
   const { mode, loaded, busy, attachmentsFull, recordingPending } = mailbox;
   const [open, setOpen] = useState<Tool>();
@@ -81,7 +79,6 @@ type ToolButtonProps = Pick<MailboxAttachmentToolsProps, 'palette' | 'themeId'> 
 };
 
 function ToolButton({ tool, mode, palette, themeId, expanded, disabled, onPress }: ToolButtonProps) {
-  useLanguage();
   const { s } = useSupportMailboxMetrics();
   const unit = usePageWidth() / 338;
   const isJoint = mode === 'together';

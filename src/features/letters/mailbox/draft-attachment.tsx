@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { MailboxDraftAsset } from '@/model/letters/drafts/mailbox-draft';
 import { voiceTime } from '@/screens/media/recording/voice-time';
 import { RevealedPart } from '@/ui/kit/pages/page';
@@ -51,7 +50,6 @@ const names = { audio: 'Голосовое сообщение', image: 'Карт
 export function MailboxDraftAttachment(props: MailboxDraftAttachmentProps) {
   const { asset, palette, read, onRemove, disabled } = props;
   const { kind, bytes } = asset;
-  useLanguage();
   const [playedSeconds, setPlayedSeconds] = useState(0);
   const name = kind === 'file' ? asset.name : t(names[kind]);
   const seconds = Math.floor(asset.duration === undefined ? playedSeconds : asset.duration / 1000);

@@ -1,7 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { MailboxDraftAsset } from '@/model/letters/drafts/mailbox-draft';
 import { isEnvelopeReel, sentKind } from '@/model/letters/social-bundle';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
@@ -32,7 +31,6 @@ type SupportDraftMediaProps = {
 export function SupportDraftMedia(props: SupportDraftMediaProps) {
   const { asset, read, suspended = false, compact = false, onDuration } = props;
   const { kind, preview, name, mime, bytes } = asset;
-  useLanguage();
   const [isOpen, setOpen] = useState(false);
   const isWanted = kind !== 'file' && (!compact || !preview || isOpen);
   const { uri, hasFailed } = useDraftFile(asset, read, isWanted);

@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { SocialLetter } from '@/model/letters/social-letter';
 import { groupProps } from '@/ui/kit/controls/group-props';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -22,7 +21,6 @@ type MailboxDraftMenuProps = {
 
 /** Asks whoever leaves an unfinished letter whether to keep it. */
 export function MailboxDraftMenu({ mode, open, busy, palette, onDismiss, onFinish }: MailboxDraftMenuProps) {
-  useLanguage();
   const save = t('Сохранить черновик');
   const item = { palette, disabled: busy };
   return (

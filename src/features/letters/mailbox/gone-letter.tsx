@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { SocialLetter } from '@/model/letters/social-letter';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useEnvelopeAppearance } from '../look/envelope-styles';
@@ -8,7 +7,6 @@ import { SupportMailboxButton } from '../look/mailbox-button';
 
 /** The page of a letter that was taken back, or deleted, while it was open. */
 export function GoneLetter({ mode, onBack }: { mode: SocialLetter['mode']; onBack: () => void }) {
-  useLanguage();
   const { id, palette } = useEnvelopeAppearance(mode);
   return (
     <View style={styles.page}>

@@ -1,13 +1,11 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { Mailbox } from '../drafts/use-support-mailbox';
 import { type EnvelopePalette, useEnvelopeAppearance } from '../look/envelope-styles';
 
 /** Asks what becomes of the own words when an idea is taken, and gives them back afterwards. */
 export function MailboxIdeaChoice({ mailbox }: { mailbox: Mailbox }) {
-  useLanguage();
   const { mode, busy, idea, canAppendIdea, canUndoIdea } = mailbox;
   const { palette } = useEnvelopeAppearance(mode);
   if (!idea) {

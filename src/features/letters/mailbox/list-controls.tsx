@@ -1,7 +1,6 @@
 import { useRef } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { type MailboxFilter, mailboxFilters } from '@/model/letters/mailbox-list';
 import type { SocialLetter } from '@/model/letters/social-letter';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -70,7 +69,6 @@ type MailboxListControlsProps = {
 /** Says which letters a mailbox lists. */
 export function MailboxListControls(props: MailboxListControlsProps) {
   const { themeId, palette, side, filter, open, setOpen, busy } = props;
-  useLanguage();
   const anchor = useRef<View>(null);
   const unit = usePageWidth() / 338;
   const look = looks[themeId];

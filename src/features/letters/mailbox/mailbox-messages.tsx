@@ -2,7 +2,6 @@ import { StyleSheet, View } from 'react-native';
 import { useSocialRuntime } from '@/chat/letters/use-social-runtime';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
-import { useLanguage } from '@/core/i18n/use-language';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { RevealedPart } from '@/ui/kit/pages/page';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -18,7 +17,6 @@ type MailboxMessagesProps = {
 
 /** What a mailbox has to tell: at the end of its pages, or above what is attached to a letter, which may be long. */
 export function MailboxMessages({ mailbox, color, dark }: MailboxMessagesProps) {
-  useLanguage();
   const isOnline = useSocialRuntime(({ online }) => online);
   const { notice, recorder, busy } = mailbox;
   // What is being done stays on show until it is done.

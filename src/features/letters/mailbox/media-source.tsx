@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { groupProps } from '@/ui/kit/controls/group-props';
 import { menuKeys } from '@/ui/kit/keyboard/focus';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
@@ -28,7 +27,6 @@ type MailboxMediaSourceProps = {
 /** Asks where what goes with a letter comes from. A film that is made now is a round one. */
 export function MailboxMediaSource(props: MailboxMediaSourceProps) {
   const { kind, palette, onPick, onReel, onClose, captureDisabled = false } = props;
-  useLanguage();
   const [isFilming, setFilming] = useState(false);
   if (isFilming) return <MailboxReel onReel={onReel} onClose={onClose} />;
   const pick = (source: 'camera' | 'gallery') => {

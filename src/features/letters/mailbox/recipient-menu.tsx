@@ -1,7 +1,6 @@
 import { type RefObject, useMemo, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { sortContacts } from '@/model/contacts/contact-order';
 import { contactQueryMatcher } from '@/model/contacts/contact-query';
 import type { Contact } from '@/model/contacts/contact-record';
@@ -24,7 +23,6 @@ type RecipientMenuProps = {
 
 /** Asks who gets the letter. */
 export function RecipientMenu({ mailbox, palette, anchor, open, onDismiss }: RecipientMenuProps) {
-  useLanguage();
   return (
     <AnchoredMenu
       anchor={anchor}
@@ -48,7 +46,6 @@ export function RecipientMenu({ mailbox, palette, anchor, open, onDismiss }: Rec
 }
 
 function People({ palette, onChoose }: { palette: EnvelopePalette; onChoose: (contact: Contact) => void }) {
-  useLanguage();
   const [query, setQuery] = useState('');
   const contacts = useLetterContacts();
   const people = useMemo(() => peopleFor(contacts, query), [contacts, query]);

@@ -5,7 +5,6 @@ import { discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file
 import { fetchMediaQualitySettings } from '@/chat/media/quality/quality-settings';
 import { ORDINARY_FILE_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { ReelRecorder } from '@/screens/media/capture/reel-recorder';
 import type { MailboxMediaItem } from '../drafts/pickers';
 
@@ -13,7 +12,6 @@ type MailboxReelProps = { onReel: (video: MailboxMediaItem) => Promise<void>; on
 
 /** Makes a round film for a letter. */
 export function MailboxReel({ onReel, onClose }: MailboxReelProps) {
-  useLanguage();
   const [closing] = useState(() => new AbortController());
   useEffect(() => () => closing.abort(), [closing]);
   const add = async (file: PickedFile) => {

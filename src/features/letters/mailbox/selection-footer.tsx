@@ -2,7 +2,6 @@ import { StyleSheet } from 'react-native';
 import { useSocialRuntime } from '@/chat/letters/use-social-runtime';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { EnvelopePalette, EnvelopeStyleId } from '../look/envelope-styles';
 import { SupportMailboxButton } from '../look/mailbox-button';
@@ -19,7 +18,6 @@ type SelectionFooterProps = {
 
 /** What can be done with the letters that were chosen. */
 export function SelectionFooter({ selection, areFavorites, palette, themeId, onBack }: SelectionFooterProps) {
-  useLanguage();
   const isOnline = useSocialRuntime(({ online }) => online);
   const { selected, confirm, busy, error } = selection;
   const button = { palette, themeId };

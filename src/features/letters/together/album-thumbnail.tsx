@@ -2,7 +2,6 @@ import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { letterStill } from '@/chat/letters/letter-still';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { SocialLetter } from '@/model/letters/social-letter';
 import { useHub } from '@/screens/shell/messenger-context';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
@@ -26,7 +25,6 @@ const LEAST_FOR_WORDS = 140;
 
 /** What stands for an opened letter in the album. A closed one shows nothing of what it holds. */
 export function TogetherAlbumThumbnail({ letter, size = 160, wide = false }: TogetherAlbumThumbnailProps) {
-  useLanguage();
   const { id, palette } = useEnvelopeAppearance('together');
   const isOpened = letter.openedAt !== undefined;
   const still = useStill(letter, isOpened);

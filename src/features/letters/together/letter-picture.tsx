@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { OpenMedium } from '@/chat/letters/letter-media';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { useHub } from '@/screens/shell/messenger-context';
@@ -15,7 +14,6 @@ type LetterPictureProps = { item: OpenMedium; onPress: () => void; disabled?: bo
 
 /** A photo on the paper of its letter. */
 export function LetterPicture({ item, onPress, disabled = false }: LetterPictureProps) {
-  useLanguage();
   return (
     <EnvelopeMediaFrame>
       <Pressable
@@ -48,7 +46,6 @@ export function TogetherImage({ item, suspended }: { item: OpenMedium; suspended
 }
 
 function WholePicture({ item, onClose }: { item: OpenMedium; onClose: () => void }) {
-  useLanguage();
   const { top, bottom } = useInsets();
   return (
     <TogetherBackSurface captureHorizontal screenKey={item.uri} onBack={onClose}>

@@ -2,7 +2,6 @@ import { useEffect, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { OpenMedium } from '@/chat/letters/letter-media';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { isEnvelopeReel } from '@/model/letters/social-bundle';
 import { emptyVoiceWaveform } from '@/model/letters/voice-waveform';
 import { VideoView } from '@/platform/video-view';
@@ -46,7 +45,6 @@ function Player({
   isRetried,
   onRetry,
 }: EnvelopeMediaPlayerProps & { isRetried: boolean; onRetry: () => void }) {
-  useLanguage();
   const paper = useEnvelopeContentTheme();
   const { isAllowed, session, isMuted } = useCallBeside(caller);
   const isHeld = suspended || !isAllowed;
@@ -209,7 +207,6 @@ type ControlsProps = {
 
 /** Below a round film. */
 export function EnvelopeReelControls({ playing, audible, disabled, onPlay, onSound }: ControlsProps) {
-  useLanguage();
   const { ink, edge } = useEnvelopeContentTheme();
   const look = { size: 22, color: ink, disabled, style: [styles.round, { borderColor: edge }, disabled && styles.off] };
   return (
@@ -221,7 +218,6 @@ export function EnvelopeReelControls({ playing, audible, disabled, onPlay, onSou
 }
 
 function FilmControls({ playing, audible, disabled, onPlay, onSound }: ControlsProps) {
-  useLanguage();
   return (
     <View style={styles.controls}>
       <TextButton label={playLabel(playing)} disabled={disabled} onPress={onPlay} />

@@ -3,7 +3,6 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import type { OpenMedium } from '@/chat/letters/letter-media';
 import { language, t } from '@/core/i18n/language';
 import { secondMeanings } from '@/core/i18n/second-meanings.words';
-import { useLanguage } from '@/core/i18n/use-language';
 import { saveCopy, shareCopy } from '@/screens/media/resource/external-copy';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -18,7 +17,6 @@ function takeOut({ uri, name, mime, kind }: OpenMedium): Promise<void> {
 
 /** Takes a medium out of its letter, one time after the other. */
 export function SaveMedium({ item, disabled = false }: { item: OpenMedium; disabled?: boolean }) {
-  useLanguage();
   const { isBusy, run } = useTask();
   const [hasFailed, setFailed] = useState(false);
   const save = () =>
@@ -35,7 +33,6 @@ export function SaveMedium({ item, disabled = false }: { item: OpenMedium; disab
 }
 
 export function EnvelopeSaveBadge() {
-  useLanguage();
   const { edge, muted } = useEnvelopeContentTheme();
   return (
     <View style={[styles.badge, { borderColor: edge }]}>
@@ -50,7 +47,6 @@ type EnvelopeSaveButtonProps = { onPress: () => void; disabled?: boolean };
 
 /** Stands below a medium of a letter. */
 export function EnvelopeSaveButton({ onPress, disabled = false }: EnvelopeSaveButtonProps) {
-  useLanguage();
   return (
     <Pressable
       accessibilityRole="button"

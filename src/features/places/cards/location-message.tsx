@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { sharedTime } from '@/basics/shared-time';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { locationActive, type SharedLocation } from '@/model/messages/live-location';
 import { useInnerPress } from '@/screens/media/playback/inner-press';
 import { clockTime } from '@/screens/message/bubble/meta-line';
@@ -30,7 +29,6 @@ type LocationMessageProps = {
 
 /** Where somebody is, as long as they share it. */
 export function LocationMessage({ location, onStop, caption, footer }: LocationMessageProps) {
-  useLanguage();
   return (
     <PlaceCard
       point={location}
@@ -45,7 +43,6 @@ export function LocationMessage({ location, onStop, caption, footer }: LocationM
 }
 
 function Sharing({ location, onStop }: Pick<LocationMessageProps, 'location' | 'onStop'>) {
-  useLanguage();
   const secondsLeft = useSecondsLeft(location);
   const isActive = secondsLeft > 0;
   const { state } = useLiveLocationStatus();

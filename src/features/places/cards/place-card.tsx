@@ -1,7 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { Keyboard, Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Place } from '@/model/messages/place-text';
 import { useInnerPress } from '@/screens/media/playback/inner-press';
 import { linkedText } from '@/screens/message/text/link-text';
@@ -28,7 +27,6 @@ type PlaceCardProps = {
 
 /** A place among the messages: a press on its map opens the large one. */
 export function PlaceCard({ point, label, caption, footer, map, children }: PlaceCardProps) {
-  useLanguage();
   const [isOpen, setOpen] = useState(false);
   const press = useInnerPress(() => {
     Keyboard.dismiss();
@@ -74,7 +72,6 @@ export function PlaceCard({ point, label, caption, footer, map, children }: Plac
 }
 
 export function Accuracy({ metres }: { metres: number }) {
-  useLanguage();
   const text = t('Точность: около {0} м', [Math.round(metres)]);
   // No line begins with the unit alone.
   return <SectionText style={looks.fact}>{text.replace(/(\d) /, '$1\u00a0')}</SectionText>;

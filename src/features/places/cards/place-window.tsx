@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { ScrollView, StyleSheet, View, type ViewProps } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { clipboard } from '@/platform/clipboard';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { Button } from '@/ui/kit/controls/button';
@@ -29,7 +28,6 @@ const OWN_PRESSES = { onClick: stop, onContextMenu: stop } as ViewProps;
 
 /** A place on a map that fills the screen. */
 export function PlaceWindow({ map, onClose, children }: PlaceWindowProps) {
-  useLanguage();
   return (
     <SequencedModal animationType="fade" onRequestClose={onClose}>
       <View aria-modal {...OWN_PRESSES} style={styles.window}>
@@ -53,7 +51,6 @@ export function PlaceWindow({ map, onClose, children }: PlaceWindowProps) {
 const COPIED_MS = 2500;
 
 export function CopyCoordinates({ latitude, longitude }: MapPoint) {
-  useLanguage();
   const [copied, setCopied] = usePassingText(COPIED_MS);
   const [notice, say] = useNotice();
   const { run } = useTask();
@@ -75,7 +72,6 @@ export function CopyCoordinates({ latitude, longitude }: MapPoint) {
 }
 
 export function PlaceFailure({ notice }: { notice: ReturnType<typeof useNotice>[0] }) {
-  useLanguage();
   if (!notice) return null;
   return (
     <TransientNotice key={notice.id} accessibilityRole="alert" style={{ color: colors.red }}>

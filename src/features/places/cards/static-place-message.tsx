@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { StaticPlace } from '@/model/messages/place-text';
 import { StaticPlaceMap } from '../provider/place-map';
 import { Accuracy, PlaceCard } from './place-card';
@@ -9,7 +8,6 @@ type StaticPlaceMessageProps = StaticPlace & { footer: ReactNode };
 
 /** A place that was sent once. */
 export function StaticPlaceMessage({ point, caption, footer }: StaticPlaceMessageProps) {
-  useLanguage();
   return (
     <PlaceCard
       point={point}

@@ -1,7 +1,6 @@
-import { memo, type ReactNode, useReducer, useState } from 'react';
+import { type ReactNode, useReducer, useState } from 'react';
 import { type GestureResponderEvent, Image, type LayoutRectangle, Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Place } from '@/model/messages/place-text';
 import { MAP_SITES } from '@/net/deployment';
 import { chooseWebLink } from '@/screens/message/links/open-web-link';
@@ -10,6 +9,7 @@ import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useExcludeSwipeReply } from '@/ui/kit/windows/swipe-back';
+import { memo } from '@/ui/theme/look';
 import { locationFontSize } from '../text-size';
 import { Pin } from './glyphs';
 import { boundZoom, createMapGesture, type MapView } from './map-gesture';
@@ -34,7 +34,6 @@ const HEADERS = { 'User-Agent': 'Rivu/1.0 (mobile map)' };
 /** The map around a point, which it follows until somebody moves it. */
 export const LocationMap = memo(
   function LocationMap({ point, interactive = true, fullScreen = false }: LocationMapProps) {
-    useLanguage();
     const [box, setBox] = useState<Pick<LayoutRectangle, 'width' | 'height'>>({ width: 320, height: HEIGHT });
     const [moved, setMoved] = useState<MapPoint>();
     const [zoom, setZoom] = useState(FIRST_ZOOM);
@@ -177,7 +176,6 @@ function PinOn({ point, shown: { centre, zoom }, width, height }: Omit<TilesProp
 type ControlsProps = { isLarge: boolean; onReturn: () => void; onZoom: (by: number) => void };
 
 const Controls = memo(function Controls({ isLarge, onReturn, onZoom }: ControlsProps) {
-  useLanguage();
   const size = uiSize(isLarge ? 48 : 38);
   const sign = { fontSize: locationFontSize(isLarge ? 29 : 24), color: '#172b3d' };
   const button = (label: string, press: () => void, children: ReactNode) => (

@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Place } from '@/model/messages/place-text';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { WebFrame, type WebFrameHandle } from '@/platform/web-frame';
@@ -38,7 +37,6 @@ type FramedMapProps = { address: string; point: Place; onFail: () => void };
 
 /** One try to show the maker's page. */
 function FramedMap({ address, point, onFail }: FramedMapProps) {
-  useLanguage();
   const frame = useRef<WebFrameHandle>(null);
   /** The page listens. */
   const isReady = useRef(false);

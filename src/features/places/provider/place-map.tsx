@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Place } from '@/model/messages/place-text';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { MAP_YANDEX_MODES } from '@/net/api/records/map-capabilities';
@@ -38,7 +37,6 @@ export function StaticPlaceMap({ point }: { point: Place }) {
 }
 
 function PageChoice({ page, point }: { page: string; point: Place }) {
-  useLanguage();
   const [mode, setMode] = useState<Mode>('scheme');
   const [traffic, setTraffic] = useState(false);
   return (

@@ -3,7 +3,6 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { awaitLocalMessageSave } from '@/chat/local-save';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { GeoPoint } from '@/model/messages/live-location';
 import { formatStaticPlace, STATIC_PLACE_CAPTION_LIMIT } from '@/model/messages/place-text';
 import { hasAppSettings, openAppSettings } from '@/platform/open-link';
@@ -39,7 +38,6 @@ type LocationComposerProps = Pick<ToolChat, 'replies' | 'showNewest'> & {
 
 /** Sends where the user is: once, or for a while. */
 export function LocationComposer({ chat, locations, replies, showNewest, onClose }: LocationComposerProps) {
-  useLanguage();
   const { point, isLocating, isRefused, notice, say, locate, fresh } = useOwnPosition();
   const { isBusy, run } = useTask();
   const [isLive, setLive] = useState(false);

@@ -4,7 +4,6 @@ import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { sendStoryComment } from '@/chat/stories/comment';
 import type { ServerStoryEntry } from '@/chat/stories/feed';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
 import { keyboard } from '@/platform/keyboard';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
@@ -31,7 +30,6 @@ type CommentLineProps = {
 
 /** Words for the author of a status, which go into the chat with them. */
 export function CommentLine({ hub, entry, unsent, preview, onWriting, onFocus, onClose }: CommentLineProps) {
-  useLanguage();
   const [text, setText] = useState(() => unsent.get(entry.id) ?? '');
   const write = (next: string) => {
     unsent.set(entry.id, next);

@@ -5,7 +5,6 @@ import type { ServerStoryEntry } from '@/chat/stories/feed';
 import { refreshServerStories } from '@/chat/stories/refresh';
 import { reactToStory, type StoryEngagementReport, storyEngagement } from '@/chat/stories/views';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { REACTIONS, type ReactionValue } from '@/model/messages/reactions';
 import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
@@ -19,7 +18,6 @@ type Story = { hub: Messenger; entry: ServerStoryEntry };
 
 /** The six reactions to a contact's status. The own one can be taken back. */
 export function StoryReactions({ hub, entry }: Story) {
-  useLanguage();
   const [chosen, setChosen] = useState<ReactionValue>();
   /** The buttons stay as they are: one that is disabled loses the focus, and a browser gives it to the field below. */
   const isSending = useRef(false);
@@ -78,7 +76,6 @@ type StoryViewsProps = Story & {
 
 /** Who has seen an own status, and what they think of it. */
 export function StoryViews({ hub, entry, onOpen, children }: StoryViewsProps) {
-  useLanguage();
   const [report, setReport] = useState<StoryEngagementReport>();
   /** Whose names are listed: those with this reaction, or with the empty one everybody. */
   const [shown, setShown] = useState<ReactionValue>();
@@ -142,7 +139,6 @@ export function StoryViews({ hub, entry, onOpen, children }: StoryViewsProps) {
 }
 
 function Failure({ text }: { text: string }) {
-  useLanguage();
   if (!text) return null;
   return (
     <SectionText accessibilityRole="alert" style={[onPicture.small, onPicture.centred]}>

@@ -2,7 +2,6 @@ import { ScrollView, StyleSheet, View } from 'react-native';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { ServerStoryEntry } from '@/chat/stories/feed';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -33,7 +32,6 @@ type OwnStoryFootProps = {
 
 /** Below an own status: who has seen it, its deletion, and those that are still being saved. */
 export function OwnStoryFoot({ hub, entry, onListOpen, isAsking, onAsk, onDelete, onClose }: OwnStoryFootProps) {
-  useLanguage();
   return (
     <>
       <SectionText style={[onPicture.small, onPicture.centred]}>{t('Доступно контактам 24 часа')}</SectionText>

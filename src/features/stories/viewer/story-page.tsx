@@ -5,7 +5,6 @@ import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { ServerStoryEntry } from '@/chat/stories/feed';
 import { markServerStoryViewed } from '@/chat/stories/views';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { Waiting } from '@/ui/kit/pages/waiting';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -59,7 +58,6 @@ type StoryPageProps = {
 
 /** One status on screen: the next one is another page. */
 export function StoryPage({ hub, entries, index, isOwn, isHeld, isMuted, progress, words, ...props }: StoryPageProps) {
-  useLanguage();
   const entry = entries[index]!;
   const { story, attachment } = entry;
   const isVideo = attachment.kind === 'video';
@@ -186,7 +184,6 @@ const Middle = ({ children }: { children: string }) => (
 );
 
 function Loading() {
-  useLanguage();
   return (
     <View role="progressbar" aria-busy aria-label={t('Загрузка…')} style={styles.middle}>
       <ActivityIndicator color="#ffffff" />

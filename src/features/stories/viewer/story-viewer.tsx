@@ -5,7 +5,6 @@ import type { ServerStoryEntry } from '@/chat/stories/feed';
 import { deleteServerStory } from '@/chat/stories/removals';
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { adoptStorySession, storySessionBuffer } from '@/core/storage/cache/story-buffer';
 import { composerDrafts } from '@/model/messages/unsent/drafts';
 import { useScreenInsets } from '@/platform/window-frame';
@@ -48,7 +47,6 @@ export function NativeStoryViewer({
   onClose,
   ...props
 }: StoryViewerProps) {
-  useLanguage();
   const insets = useScreenInsets();
   const page = useStoryKeyboard(true);
   const isOwn = author === 'me';

@@ -2,7 +2,6 @@ import { Animated, StyleSheet, View } from 'react-native';
 import type { ServerStoryEntry } from '@/chat/stories/feed';
 import { dateWriter } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useContact, useOwnPhoto, useOwnSettings } from '@/model/contacts/use-account';
 import { stepKeys } from '@/screens/media/playback/step-keys';
 import type { IconName } from '@/ui/kit/icons/icon';
@@ -32,7 +31,6 @@ type ViewerHeadProps = {
 
 /** Whose statuses they are, how many, and how far they were seen. */
 export function ViewerHead({ author, count, index, entry, progress, ...props }: ViewerHeadProps) {
-  useLanguage();
   const contact = useContact(author);
   const ownPhoto = useOwnPhoto();
   const ownName = useOwnSettings().value?.displayName;

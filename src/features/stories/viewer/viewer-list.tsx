@@ -1,7 +1,6 @@
 import { ScrollView, StyleSheet, View } from 'react-native';
 import type { StoryEngagementReport } from '@/chat/stories/views';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import type { ReactionValue } from '@/model/messages/reactions';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
@@ -24,7 +23,6 @@ type ViewerListProps = {
 
 /** Stands above the row that opened it. */
 export function ViewerList({ viewers, shown, onRefresh, onClose }: ViewerListProps) {
-  useLanguage();
   return (
     <View style={styles.list}>
       <View style={onPicture.row}>
@@ -49,7 +47,6 @@ export function ViewerList({ viewers, shown, onRefresh, onClose }: ViewerListPro
 }
 
 function ViewerRow({ viewer: { publicKey, reaction } }: { viewer: Viewer }) {
-  useLanguage();
   const contact = useContact(publicKey);
   const name = contact?.name ?? t('Контакт');
   return (

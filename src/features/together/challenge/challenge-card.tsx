@@ -2,7 +2,6 @@ import { useContext } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { challengeSummary } from '@/model/activities/challenge/presentation';
 import { canContributeChallenge } from '@/model/activities/challenge/steps';
 import type { ChallengeThread } from '@/model/activities/challenge/threads';
@@ -30,7 +29,6 @@ export type ChallengeCardProps = {
 /** Says how far a challenge has come, and opens it. */
 export function ChallengeCard(props: ChallengeCardProps) {
   const { thread, chat, onOpen, authorName, completion } = props;
-  useLanguage();
   const { ink, muted, accent, primaryInk } = useChallengeLook();
   const press = useInnerPress(onOpen);
   const disabled = !useContext(CanOpenTools);

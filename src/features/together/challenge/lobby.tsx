@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useActivityUpdateContent } from '../frame/activity-host';
 import type { TogetherSource } from '../recipients/sources';
 import { GroupFace } from './look/face';
@@ -27,7 +26,6 @@ export type ChallengeLobbyProps = {
 /** Where people choose the group that they challenge. */
 export function ChallengeLobby(props: ChallengeLobbyProps) {
   const { choices, selectedIds, onSelect, onOpen, busy, error, canOpen } = props;
-  useLanguage();
   const group = choices.find(({ id, writable }) => writable && selectedIds.includes(id));
   const index = useChatChallenges(group?.chat);
   const saved = useSavedDraft(group?.chat, index);

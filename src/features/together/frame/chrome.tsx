@@ -1,10 +1,9 @@
-import { memo } from 'react';
 import { Image, Pressable, StyleSheet, View } from 'react-native';
 import { Path, Svg } from 'react-native-svg';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
+import { memo } from '@/ui/theme/look';
 import type { ActivityFrame } from './activity-frame';
 import { type Navigation, referenceY, useActivityLayout } from './activity-layout';
 import type { Label, Target } from './looks/activity-look';
@@ -34,7 +33,6 @@ export const ActivityChrome = memo(function ActivityChrome({
   openMenu,
   openUpdates,
 }: ActivityChromeProps) {
-  useLanguage();
   const { width, bodyStart, px } = useActivityLayout();
   const buttons = {
     back: { label: t('Назад'), press: back, testID: 'activity-back' },

@@ -1,6 +1,7 @@
-import { memo, useState } from 'react';
+import { useState } from 'react';
 import { type ImageSourcePropType, PixelRatio, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
+import { memo } from '@/ui/theme/look';
 import { useActivityLayout } from './activity-layout';
 import { ClippedPicture } from './clipped-picture';
 

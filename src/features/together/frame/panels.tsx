@@ -1,11 +1,9 @@
 import type { ReactNode } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import type { ActivityService } from './activity-styles';
 import { ActivityThemeChoices } from './theme-choices';
@@ -14,8 +12,6 @@ type PanelProps = { testID?: string; close: () => void; heading?: ReactNode; chi
 
 /** A card in the upper right corner, over the dimmed activity. Its content scrolls below `heading`. */
 function Panel({ testID, close, heading, children }: PanelProps) {
-  useLanguage();
-  useThemePreference();
   return (
     <View testID={testID} style={styles.shell}>
       <MenuBackdrop onDismiss={close} color="#100c104d" label={t('Закрыть')} />
@@ -42,7 +38,6 @@ type ThemeMenuProps = {
 };
 
 export function ThemeMenu({ service, close, openUpdates }: ThemeMenuProps) {
-  useLanguage();
   return (
     <Panel close={close}>
       {service === 'surprise' && openUpdates && (
@@ -65,7 +60,6 @@ export function ThemeMenu({ service, close, openUpdates }: ThemeMenuProps) {
 
 /** What is new in an activity. */
 export function UpdatesPanel({ close, children }: { close: () => void; children?: ReactNode }) {
-  useLanguage();
   const heading = (
     <View style={styles.heading}>
       <SectionText accessibilityRole="header" style={looks.title}>

@@ -1,8 +1,9 @@
-import { createContext, memo, useContext } from 'react';
+import { createContext, useContext } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import { artwork } from '@/platform/artwork';
 import { tiled } from '@/platform/tiles';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
+import { memo } from '@/ui/theme/look';
 import type { ActivityFrame } from './activity-frame';
 import { type Navigation, useActivityLayout } from './activity-layout';
 import { ClippedPicture } from './clipped-picture';

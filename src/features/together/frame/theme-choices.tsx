@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { artwork } from '@/platform/artwork';
 import { ServiceThemeChoices } from '@/ui/kit/controls/service-theme-choices';
 import { type ActivityService, dressedActivity, useActivityAppearance } from './activity-styles';
@@ -13,7 +12,6 @@ type ActivityThemeChoicesProps = {
 
 /** The looks of one activity, of which one is chosen. */
 export function ActivityThemeChoices({ service, onSaved }: ActivityThemeChoicesProps) {
-  useLanguage();
   const { choice } = useActivityAppearance(service);
   const { heading, samples, styles, preference } = dressedActivity(service);
   return (

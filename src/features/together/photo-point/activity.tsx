@@ -23,7 +23,6 @@ type PhotoPointNewsProps = {
 
 /** Leads to the photos of a chat about which others have said something new. */
 export function PhotoPointNews({ chat, entries, threads, shown, onOpen }: PhotoPointNewsProps) {
-  useLanguage();
   const own = [...threads.roots.values()].map(thread => ({
     entry: thread.root,
     topic: () => photoPointSubject(thread),

@@ -2,7 +2,6 @@ import { type ReactNode, useState } from 'react';
 import { Image, Pressable, StyleSheet, View } from 'react-native';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { artwork } from '@/platform/artwork';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
@@ -31,7 +30,6 @@ type PhotoPointForwardProps = {
 
 /** Sends a photo that people ask about to another chat, and nothing of what they said. */
 export function PhotoPointForward({ entry, source, onClose }: PhotoPointForwardProps) {
-  useLanguage();
   const style = usePhotoPointStyle();
   const look = looks[style.id];
   const chats = useTogetherSources();

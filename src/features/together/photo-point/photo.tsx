@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { ActivityIndicator, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { isGoneForGood } from '@/screens/media/resource/media-resource';
@@ -16,7 +15,6 @@ type PhotoProps = { chat: OpenChat; message: AnyMessage; style?: StyleProp<ViewS
 
 /** The photo of a message, cropped to its frame. */
 export function Photo({ chat, message, style, testID }: PhotoProps) {
-  useLanguage();
   const { paper, muted } = usePhotoPointStyle();
   const { resource, error } = useMessageFile(chat, message);
   const picture = usePictureOf(resource, false);

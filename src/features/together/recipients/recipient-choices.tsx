@@ -1,11 +1,9 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { warmTogetherPalette } from '@/ui/theme/warm-palette';
 import { togetherRecipientDisabled, toggleTogetherRecipient } from './recipients';
 import type { TogetherSource } from './sources';
@@ -24,8 +22,6 @@ type RecipientChoicesProps = {
 /** Where people choose with whom they do something: a group, or contacts. */
 export function TogetherRecipientChoices(props: RecipientChoicesProps) {
   const { choices, selected, onChange, disabled = false } = props;
-  useLanguage();
-  useThemePreference();
   const { muted, accent } = warmTogetherPalette();
   const sections = [
     { id: 'together-contact-choices', title: t('Контакты'), chats: choices.filter(({ chat }) => !chat.summary) },

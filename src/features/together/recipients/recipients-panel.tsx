@@ -1,11 +1,9 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { warmTogetherPalette } from '@/ui/theme/warm-palette';
 import { TogetherRecipientChoices } from './recipient-choices';
 
@@ -34,8 +32,6 @@ export function TogetherRecipientsPanel({
   children,
   ...choices
 }: RecipientsPanelProps) {
-  useLanguage();
-  useThemePreference();
   const { honey, ink, muted, accent, onAccent, error: red } = warmTogetherPalette();
   const quiet = { color: muted };
   return (

@@ -5,7 +5,6 @@ import { useGroups } from '@/chat/groups/runtime/use-groups';
 import type { OpenChat } from '@/chat/open-chat';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { companyOf } from '@/model/messages/groups/group-record';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
 import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
@@ -61,7 +60,6 @@ export function useTogetherSourceGetter(): (withRooms?: boolean) => TogetherSour
 
 /** The chats as they are now. The screen is drawn again with every change of any of them. */
 export function useTogetherSources(withRooms = false): TogetherSource[] {
-  useLanguage();
   const { hub } = useMessenger();
   return togetherSources(hub, useGroups().hub, withRooms);
 }

@@ -3,7 +3,6 @@ import { requestTogetherChat } from '@/chat/chat-requests';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { hex } from '@/core/crypto/codecs';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { EXPERIMENT_MAX_PARTICIPANTS } from '@/model/activities/experiment/packet';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { randomBytes } from '@/platform/random';
@@ -45,7 +44,6 @@ type OtherChat = { id: string; returnId: string };
 
 /** Where people begin something together outside of any chat: they choose with whom, and do it in that chat. */
 export function TogetherToolsRoom({ tool, initialPeer, onExitToChat }: ToolsRoomProps) {
-  useLanguage();
   const [selected, setSelected] = useState<readonly string[]>(
     initialPeer && tool !== 'challenge' ? [`personal:${initialPeer}`] : [],
   );

@@ -3,7 +3,6 @@ import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { requestTogetherChat } from '@/chat/chat-requests';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import type { TogetherSharedCardRecord } from '@/model/activities/shared-cards/card-text';
 import { companyOf } from '@/model/messages/groups/group-record';
@@ -44,7 +43,6 @@ export function TogetherSharedDiscussion({ entry, onClose }: SharedDiscussionPro
 type WaitingPageProps = { card: TogetherSharedCardRecord; isLoading: boolean; onClose: () => void };
 
 function WaitingPage({ card, isLoading, onClose }: WaitingPageProps) {
-  useLanguage();
   const [attempt, setAttempt] = useState(0);
   const [finished, setFinished] = useState(-1);
   const isBusy = finished < attempt;

@@ -2,7 +2,6 @@ import { useContext } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { surpriseSummary } from '@/model/activities/experiment/surprise';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import type { PhotoPointThread } from '@/model/activities/photo-point/thread-record';
@@ -11,7 +10,6 @@ import { useInnerPress } from '@/screens/media/playback/inner-press';
 import { CanOpenTools } from '@/screens/message/bubble/tool-message';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { warmTogetherPalette } from '@/ui/theme/warm-palette';
 import { type PhotoPointCard, PhotoPointMessage } from '../photo-point/message-card';
 import { Photo } from '../photo-point/photo';
@@ -53,8 +51,6 @@ type PhotoCardProps = {
 };
 
 function PhotoCard({ chat, thread, card, onOpen }: PhotoCardProps) {
-  useLanguage();
-  useThemePreference();
   const press = useInnerPress(onOpen);
   const { root, comparison } = thread;
   return (
@@ -80,8 +76,6 @@ type WaitingCardProps = { card: TogetherSharedCardRecord; isLoading: boolean; on
 
 /** What the card says as long as nothing of the room is here, or when it is gone. */
 function WaitingCard({ card, isLoading, onOpen }: WaitingCardProps) {
-  useLanguage();
-  useThemePreference();
   const press = useInnerPress(onOpen);
   const disabled = !useContext(CanOpenTools);
   const { accent, onAccent, ink, muted } = warmTogetherPalette();

@@ -2,7 +2,6 @@ import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { Path, Svg } from 'react-native-svg';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { TogetherBrandHeader } from '@/ui/kit/brand/brand-footer';
 import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
@@ -10,15 +9,12 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { TogetherToolModal } from '@/ui/kit/windows/tool-host';
 import { SurfaceGradient } from '@/ui/theme/surface-gradient';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { togetherSketchPalette, type WarmPalette } from '@/ui/theme/warm-palette';
 
 type SketchPageProps = { title: string; onClose: () => void; children: ReactNode };
 
 /** A page over the chat, as in a sketchbook. */
 export function TogetherSketchSurface({ title, onClose, children }: SketchPageProps) {
-  useLanguage();
-  useThemePreference();
   const insets = useInsets();
   const palette = togetherSketchPalette();
   const ink = { color: palette.ink };

@@ -5,7 +5,6 @@ import { t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
 import { type SurprisePresentation, surpriseEntries } from '@/model/activities/experiment/surprise';
 import type { ToolEntry } from '@/model/activities/packet-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { warmTogetherPalette } from '@/ui/theme/warm-palette';
 import { ActivityStrip } from '../activity/activity-strip';
 import { useActivityItems } from '../activity/use-activity-items';
@@ -33,7 +32,6 @@ export function SurpriseNews({ chat, entries, surprises, shown, onOpen }: Surpri
 
 export function SurpriseActivity({ items, onOpen }: Pick<ComponentProps<typeof ActivityStrip>, 'items' | 'onOpen'>) {
   const language = useLanguage();
-  useThemePreference();
   const { honey, ink, line, accent } = warmTogetherPalette();
   const unread = items.reduce((sum, item) => sum + item.unread, 0);
   return (

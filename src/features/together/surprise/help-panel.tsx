@@ -1,11 +1,9 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ExperimentIndex, ExperimentThread } from '@/model/activities/experiment/threads';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { warmTogetherPalette } from '@/ui/theme/warm-palette';
 import { TogetherWarmArt } from '../tools/warm-art';
 import { Chip, type HelpPartProps, helpStyles, Paper, WarmButton } from './help-parts';
@@ -17,8 +15,6 @@ type HelpPanelProps = { request: Experiment; index: ExperimentIndex };
 
 /** A request for help, or a new one, and below it the earlier ones of the chat. */
 export function HelpPanel({ request, index }: HelpPanelProps) {
-  useLanguage();
-  useThemePreference();
   const palette = warmTogetherPalette();
   const { ink, muted, accent, error: red } = palette;
   const { thread, error, notice, isMissing, isPossible } = request;
@@ -94,7 +90,6 @@ function stateOf({ thread, isStopped, isDeleted, isMissing, isWaiting }: Experim
 }
 
 function Request({ request, thread, palette }: HelpPartProps & { thread: ExperimentThread }) {
-  useLanguage();
   const { own, act, nameOf, isBlocked } = request;
   const { root, volunteers, resolved } = thread;
   const { title, note, items } = root.packet;
@@ -157,7 +152,6 @@ function Request({ request, thread, palette }: HelpPartProps & { thread: Experim
 }
 
 function History({ request, threads, palette }: HelpPartProps & { threads: readonly ExperimentThread[] }) {
-  useLanguage();
   if (!threads.length) {
     return <SectionText style={{ color: palette.muted }}>{t('Начните с маленького настоящего дела.')}</SectionText>;
   }

@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import {
   EXPERIMENT_ITEM_LIMIT,
   EXPERIMENT_MAX_ITEMS,
@@ -13,7 +12,6 @@ import { Chip, type HelpPartProps, helpStyles, Paper, tint, WarmButton } from '.
 
 /** The form in which somebody asks for help. */
 export function NewHelpRequest({ request, palette }: HelpPartProps) {
-  useLanguage();
   const { draft, edit, isFree, canPublish, publish, people, own } = request;
   const { items } = draft;
   const { ink, muted } = palette;

@@ -3,7 +3,6 @@ import { View } from 'react-native';
 import type { OpenChat } from '@/chat/open-chat';
 import { dateWriter } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { stepKey } from '@/model/activities/chat-steps';
 import type { ExperimentThread } from '@/model/activities/experiment/threads';
 import { SwipeContactRow } from '@/screens/people/rows/swipe-contact-row';
@@ -38,7 +37,6 @@ const rows = {
 
 /** Events that the user has had part in. Swiped to the left, or held, one can be taken out of this list. */
 export function RolesHistory<Event extends PastEvent>({ events, disabled, onOpen }: RolesHistoryProps<Event>) {
-  useLanguage();
   const { id, px } = useRolesSkin();
   const [swiped, setSwiped] = useState('');
   const [leaving, setLeaving] = useState<Event>();
@@ -154,7 +152,6 @@ const padding = (px: (units: number) => number, horizontal: number, vertical: nu
 
 /** The event that is about to leave the list. */
 function Preview({ event, events }: { event: PastEvent; events: readonly PastEvent[] }) {
-  useLanguage();
   const { id } = useRolesSkin();
   const isGarden = id === 'garden';
   const shown = isGarden ? [event] : [event, ...events.filter(other => other !== event)].slice(0, 2);
@@ -185,7 +182,6 @@ const changes: { readonly [action: string]: string | undefined } = {
 };
 
 function LatestChange({ thread: { root, actions, participants } }: { thread: ExperimentThread }): ReactNode {
-  useLanguage();
   let latest = { entry: root.entry, title: 'Событие создано', text: '' };
   for (const { entry, packet } of actions) {
     const title = changes[packet.action];

@@ -2,7 +2,6 @@ import { useMemo } from 'react';
 import { usePart, useWatched, type WatchedRecord } from '@/basics/use-part';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { chooseTogetherMessage } from '@/model/activities/choose-together';
 import { experimentMessage } from '@/model/activities/experiment/packet';
 import {
@@ -115,7 +114,6 @@ type OpenPanelProps = ToolChat<OpenExperiment> & {
 };
 
 function OpenPanel({ chat, name, people, opened, index, close, showNewest, afterwards }: OpenPanelProps) {
-  useLanguage();
   const { tool, root } = opened;
   const { isBusy, run } = useTask();
   const leave = (next?: () => void) => () => {

@@ -1,12 +1,10 @@
 import type { ReactNode, Ref } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { hintProps } from '@/ui/kit/controls/hint-props';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { socialColors } from '@/ui/theme/social-colors';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { type WarmPalette, warmTogetherPalette } from '@/ui/theme/warm-palette';
 
 type TogetherCardProps = {
@@ -24,8 +22,6 @@ type TogetherCardProps = {
 
 /** Leads to one of the things that people do together. */
 export function TogetherCard({ eyebrow, title, hint, ground, onPress, ref, children }: TogetherCardProps) {
-  useLanguage();
-  useThemePreference();
   const palette = warmTogetherPalette();
   return (
     <Pressable

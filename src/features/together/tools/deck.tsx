@@ -1,11 +1,9 @@
 import { Image, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { artwork } from '@/platform/artwork';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { socialColors } from '@/ui/theme/social-colors';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { warmTogetherPalette } from '@/ui/theme/warm-palette';
 import { TogetherCard } from './card';
 
@@ -44,8 +42,6 @@ type TogetherToolsDeckProps = {
 
 /** What people can do together, a card each. */
 export function TogetherToolsDeck({ onOpen, groupOnlyAvailable = true }: TogetherToolsDeckProps) {
-  useLanguage();
-  useThemePreference();
   const palette = warmTogetherPalette();
   const tools = (Object.keys(cards) as DeckTool[]).filter(tool => tool !== 'challenge' || groupOnlyAvailable);
   return (

@@ -1,14 +1,12 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { TogetherBrandHeader } from '@/ui/kit/brand/brand-footer';
 import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { TogetherToolModal } from '@/ui/kit/windows/tool-host';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { warmTogetherPalette } from '@/ui/theme/warm-palette';
 
 type ToolsSheetProps = {
@@ -21,8 +19,6 @@ type ToolsSheetProps = {
 
 /** A sheet at the lower end of the chat, for what people can do in it. */
 export function TogetherToolsSheet({ title, busy = false, onClose, children }: ToolsSheetProps) {
-  useLanguage();
-  useThemePreference();
   const insets = useInsets();
   const { scrim, paper, ink, line } = warmTogetherPalette();
   return (

@@ -3,14 +3,12 @@ import { StyleSheet, View } from 'react-native';
 import { Circle, Ellipse, G, Path, Rect, Svg } from 'react-native-svg';
 import type { ExperimentTool } from '@/model/activities/experiment/packet';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { type WarmPalette, warmTogetherPalette } from '@/ui/theme/warm-palette';
 
 type TogetherWarmArtProps = { kind: ExperimentTool | 'point'; size?: number };
 
 /** A small drawing of what people do together, in the colours of the theme. */
 export function TogetherWarmArt({ kind, size = 120 }: TogetherWarmArtProps) {
-  useThemePreference();
   const palette = warmTogetherPalette();
   const side = uiSize(size);
   return (

@@ -2,7 +2,6 @@ import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { ContactCodeItem } from '@/account/invitations/contact-code';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -19,7 +18,6 @@ import type { AccountConnect } from './use-account-connect';
 type PageProps = { connect: AccountConnect };
 
 export function MenuPage({ connect }: PageProps) {
-  useLanguage();
   return (
     <>
       <Hero
@@ -53,7 +51,6 @@ export function MenuPage({ connect }: PageProps) {
 
 /** Three steps to somebody who may not have the app yet. */
 export function SharePage({ connect }: PageProps) {
-  useLanguage();
   const { issued, isBusy } = connect;
   const code = issued?.state === 'ready' ? issued : undefined;
   const link = webApplicationLink() + (code?.setupToken ? `#invite=${code.setupToken}` : '');
@@ -93,7 +90,6 @@ export function SharePage({ connect }: PageProps) {
 }
 
 function IssuedCode({ connect, item, code }: PageProps & { item: ContactCodeItem; code: string }) {
-  useLanguage();
   const { isBusy } = connect;
   return (
     <>
@@ -126,7 +122,6 @@ function IssuedCode({ connect, item, code }: PageProps & { item: ContactCodeItem
 
 /** For the code that somebody else has made: whose it is comes first, then the contact. */
 export function ReceivePage({ connect }: PageProps) {
-  useLanguage();
   const { input, preview, isBusy } = connect;
   const canCheck = !isBusy && input.trim() !== '' && !connect.required;
   return (

@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { HomeLogo } from '@/ui/kit/brand/home-logo';
 import { TouchReach } from '@/ui/kit/controls/touch-reach';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -12,7 +11,6 @@ type ConnectHeadProps = { onHome: () => void; onBack: () => void; disabled?: boo
 
 /** The way home, and below it the way back. */
 export function ConnectHead({ onHome, onBack, disabled = false }: ConnectHeadProps) {
-  useLanguage();
   const { blue } = useContactEntryTheme();
   return (
     <View>

@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ConnectScreenProps } from '@/screens/shell/screen-properties';
 import { Page } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -28,7 +27,6 @@ export function ConnectScreen(props: ConnectScreenProps) {
 
 /** By a short code that one person makes and the other types. */
 export function AccountConnect({ settings, onBack, onReady }: ConnectScreenProps) {
-  useLanguage();
   useContactEntryTheme();
   const connect = useAccountConnect({ settings, onReady });
   const { screen, go, isBusy } = connect;

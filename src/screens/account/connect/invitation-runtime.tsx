@@ -5,7 +5,6 @@ import { acceptInvitation } from '@/account/invitations/invitation-answer';
 import { watchInvitationNotices } from '@/account/invitations/invitation-progress';
 import { clearInvitationLink, pendingInvitationLink, watchInvitationLink } from '@/account/opening-link';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useHub } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/controls/button';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
@@ -13,7 +12,6 @@ import { NOTICE_DURATION_MS } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { NoticeLine } from '../look/notices';
 
 /** Turns accepted codes into contacts while it is mounted, and shows above all screens what comes of them. */
@@ -31,8 +29,6 @@ export function InvitationRuntime() {
 
 /** The latest piece of news. During a call it waits. */
 function Announcement({ isHeld }: { isHeld: boolean }) {
-  useLanguage();
-  useThemePreference();
   const [news, setNews] = useState<{ text: string; name?: string }>();
   useEffect(() => watchInvitationNotices((text, name) => setNews({ text, name })), []);
   useEffect(() => {
@@ -57,8 +53,6 @@ function Announcement({ isHeld }: { isHeld: boolean }) {
 
 /** For somebody who came by an installation link: whoever sent it may send the code now. */
 function PendingInvitation({ token }: { token: string }) {
-  useLanguage();
-  useThemePreference();
   const [error, say] = useNotice();
   const { isBusy, run } = useTask();
   return (

@@ -1,7 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ConnectScreenProps } from '@/screens/shell/screen-properties';
 import { Page, Step } from '@/ui/kit/pages/page';
 import { g, modes } from '@/ui/kit/pages/page-styles';
@@ -20,7 +19,6 @@ type Invitation = ReturnType<typeof useLinkInvitation>;
 /** Where somebody follows a personal link, or sends one. */
 export function ConnectScreen(props: ConnectScreenProps) {
   const { settings, onBack } = props;
-  useLanguage();
   useContactEntryTheme();
   const invitation = useLinkInvitation(props);
   const pages: { readonly [step in LinkStep]: () => ReactNode } = {
@@ -48,7 +46,6 @@ export function ConnectScreen(props: ConnectScreenProps) {
 }
 
 function RetryPage({ isBusy, open, enterLink }: Invitation) {
-  useLanguage();
   return (
     <>
       <Title>{t('Приглашение пока не готово')}</Title>
@@ -64,7 +61,6 @@ function RetryPage({ isBusy, open, enterLink }: Invitation) {
 }
 
 function MissingPage({ link, setLink, isBusy, readLink }: Invitation) {
-  useLanguage();
   return (
     <>
       <Title>{t('Ваше приглашение')}</Title>
@@ -83,7 +79,6 @@ function MissingPage({ link, setLink, isBusy, readLink }: Invitation) {
 }
 
 function WelcomePage({ invitation, otherServer, isBusy, connect, ownName }: Invitation & { ownName: string }) {
-  useLanguage();
   const title = invitation ? t('{0} приглашает вас', [invitation.name]) : t('Подключим ваш телефон');
   const label = invitation ? t('Присоединиться') : t('Подключить этот телефон');
   return (
@@ -111,7 +106,6 @@ function WelcomePage({ invitation, otherServer, isBusy, connect, ownName }: Invi
 }
 
 function SharePage({ shared, isCopied, isLinkShown, toggleLink, pollError, isBusy, send, copy }: Invitation) {
-  useLanguage();
   return (
     <>
       <Step number={2} total={2} title={t('Пригласите близкого')}>
@@ -150,7 +144,6 @@ function SharePage({ shared, isCopied, isLinkShown, toggleLink, pollError, isBus
 }
 
 function JoinedPage({ peer, isBusy, accept, refuse }: Invitation) {
-  useLanguage();
   return (
     <>
       <Title>{t('{0} присоединился', [peer?.name ?? ''])}</Title>

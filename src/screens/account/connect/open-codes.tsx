@@ -3,7 +3,6 @@ import { StyleSheet, View } from 'react-native';
 import type { ContactCodeItem } from '@/account/invitations/contact-code';
 import { dateWriter } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -13,7 +12,6 @@ import type { AccountConnect } from './use-account-connect';
 
 /** Codes on their way: own ones that nobody has entered, promised ones, and people who wait for a decision. */
 export function OpenCodes({ connect }: { connect: AccountConnect }) {
-  useLanguage();
   const { items, issued, isBusy } = connect;
   const ready = items.filter(({ state }) => state === 'ready');
   const own = ready.filter(({ outgoing, id }) => outgoing && id !== issued?.id);
@@ -79,7 +77,6 @@ export function OpenCodes({ connect }: { connect: AccountConnect }) {
 
 /** For a profile without an account: codes belong to accounts. */
 export function AccountRequired({ onPress }: { onPress: () => void }) {
-  useLanguage();
   return (
     <Card>
       <SectionText matchIos style={g.label}>

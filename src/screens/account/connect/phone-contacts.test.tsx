@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
 import { addressBook } from '@/platform/address-book.memory';
 import { shareSheet } from '@/platform/share-sheet.memory';
+import { LookProvider } from '@/ui/theme/look';
 import { deviceRegion, NativeInvitationDelivery } from './phone-contacts';
 
 const client = vi.hoisted(() => ({ addNativePhoneContact: vi.fn(), getNativeInvitations: vi.fn() }));
@@ -16,7 +17,11 @@ beforeEach(() => {
   vi.clearAllMocks();
   applyLanguage('ru');
   addressBook.isAllowed = true;
-  render(<NativeInvitationDelivery onAdded={added} />);
+  render(
+    <LookProvider>
+      <NativeInvitationDelivery onAdded={added} />
+    </LookProvider>,
+  );
 });
 afterEach(cleanup);
 

@@ -3,7 +3,6 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { codeList } from '@/account/invitations/code-list';
 import { type ContactCodeItem, readPhoneContact } from '@/account/invitations/contact-code';
 import { language, t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { nativeStaticInvitationMessage, nativeStaticInvitationUrl } from '@/net/api/records/install-invitations';
 import { askForAddressBook, hasAddressBook } from '@/platform/address-book';
 import { deviceLocale } from '@/platform/locale';
@@ -25,7 +24,6 @@ type NativeInvitationDeliveryProps = {
 
 /** Invites somebody by the phone's address book or by a link to the app. */
 export function NativeInvitationDelivery({ onAdded }: NativeInvitationDeliveryProps) {
-  useLanguage();
   useContactEntryTheme();
   const [numbers, setNumbers] = useState<readonly string[]>([]);
   const [result, setResult] = useState('');

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { registrationAppearance } from '@/ui/kit/pages/registration-appearance';
@@ -34,7 +33,6 @@ type AccountPanelProps = {
 /** The way into the app: registration, sign-in and a forgotten password. With an account signed in it is the account's card. */
 export function AccountPanel(props: AccountPanelProps) {
   const { mode, signedOut = false, compact = false, hideBrandFooter = false } = props;
-  useLanguage();
   useContactEntryTheme();
   const account = useAccountRecord(mode, signedOut);
   const entry = useAccountEntry(signedOut);

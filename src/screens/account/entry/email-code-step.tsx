@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -11,7 +10,6 @@ import type { AccountEntry } from './use-account-entry';
 
 /** Proves the address of the registration form by the code of a letter. */
 export function EmailCodeStep({ entry, compact }: { entry: AccountEntry; compact: boolean }) {
-  useLanguage();
   const { letter, isBusy, notice, issues } = entry;
   const { secondsLeft, isSent, token } = letter;
   const ask = isSent ? t('Отправить код повторно') : t('Получить код на e-mail');

@@ -1,6 +1,5 @@
 import { ScrollView, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { AccountKeyboardViewport } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -24,7 +23,6 @@ type RegistrationEmailCodeProps = {
 /** The code of the letter on a page of its own. The registration form has its field for the code in its middle. */
 export function RegistrationEmailCode(props: RegistrationEmailCodeProps) {
   const { visible, email, code, error, busy, onChange, onAccept, onClose } = props;
-  useLanguage();
   return (
     <SequencedModal visible={visible} animationType="slide" onRequestClose={() => busy || onClose()}>
       <WholeWindow>

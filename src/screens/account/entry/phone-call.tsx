@@ -2,7 +2,6 @@ import { useEffect, useRef } from 'react';
 import { Animated, View } from 'react-native';
 import type { LegalConsent } from '@/account/service/confirmation';
 import { type Language, t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { openLink } from '@/platform/open-link';
 import { Button } from '@/ui/kit/controls/button';
 import { RevealedPart } from '@/ui/kit/pages/page';
@@ -32,7 +31,6 @@ export type RegistrationCallProps = {
 
 /** Proves a phone number: the person calls a number of the server from it. */
 export function RegistrationCall(props: RegistrationCallProps) {
-  useLanguage();
   const { ready, disabled, locale } = props;
   const call = usePhoneCall(props);
   const say = (text: string) => t(text, [], locale);
@@ -88,7 +86,6 @@ const PULSE_MS = 1600;
 
 /** Shown while the server waits for the call. */
 export function RegistrationWaiting({ locale }: { locale: Language }) {
-  useLanguage();
   const isVisible = useAppVisible();
   const isStill = useReducedMotion();
   const isMoving = isVisible && !isStill;

@@ -1,7 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { displayRecoveryKey } from '@/account/vault/recovery-key';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -13,7 +12,6 @@ import type { AccountEntry } from './use-account-entry';
 
 /** Ends the registration: the person puts the recovery key in a safe place. */
 export function RecoveryKeyStep({ entry, compact }: { entry: AccountEntry; compact: boolean }) {
-  useLanguage();
   const { recoveryKey, isKeySaved, isBusy, isExisting } = entry;
   return (
     <View style={styles.step}>

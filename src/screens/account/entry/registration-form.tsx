@@ -156,7 +156,6 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
 }
 
 function PhoneField({ entry }: { entry: AccountEntry }) {
-  useLanguage();
   const hint = `${t('Введите номер с кодом страны')} (+7)`;
   return (
     <>

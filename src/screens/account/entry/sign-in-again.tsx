@@ -3,7 +3,6 @@ import { StyleSheet, View } from 'react-native';
 import { signIn } from '@/account/session/sign-in';
 import { isCopyOutdated, watchBackupStatus } from '@/account/vault/background-upload';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { sessionChanged } from '@/net/api/access/session';
 import { useHub } from '@/screens/shell/messenger-context';
 import { offerSignIn, useSignInOffer } from '@/screens/shell/sign-in-offer';
@@ -14,7 +13,6 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { goUnlessAsked } from '@/ui/kit/windows/ask-to-discard';
 import { QuestionWindow } from '@/ui/kit/windows/question-window';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { SecretField } from '../look/secret-field';
 import { useAccountRecord } from './use-account-record';
 
@@ -48,7 +46,6 @@ function SignInOffer({ reason, isAsking, onAsk }: SignInOfferProps) {
 type PasswordWindowProps = { login: string; reason: string | undefined; onClose: () => void };
 
 function PasswordWindow({ login, reason, onClose }: PasswordWindowProps) {
-  useLanguage();
   const [password, setPassword] = useState('');
   const [notice, say] = useNotice();
   const { isBusy, run } = useTask();
@@ -90,8 +87,6 @@ function PasswordWindow({ login, reason, onClose }: PasswordWindowProps) {
 
 /** The offer, for the home screen. */
 export function SignInNotice() {
-  useLanguage();
-  useThemePreference();
   const offer = useSignInOffer();
   if (!offer) return null;
   return (

@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
@@ -18,7 +17,6 @@ type SignInFormProps = {
 };
 
 export function SignInForm({ entry, compact, isNewDevice }: SignInFormProps) {
-  useLanguage();
   const { texts, issues, isBusy, isPasswordShown } = entry;
   return (
     <>

@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { webApplicationLink } from '../look/invitation-texts';
 
@@ -7,7 +6,6 @@ type WebApplicationButtonProps = { compact: boolean; open: (address: string) => 
 
 /** Leads to the app in a browser. Who is in one already sees no such button. */
 export function WebApplicationButton({ compact, open }: WebApplicationButtonProps) {
-  useLanguage();
   return (
     <Button compact={compact} secondary onPress={() => open(webApplicationLink())}>
       {t('Вход в web-приложение')}

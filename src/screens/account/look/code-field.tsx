@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionTextInput } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
@@ -19,7 +18,6 @@ type CodeFieldProps = {
 
 /** Takes the code of a letter, also pasted with blanks and dashes in it. */
 export function CodeField({ code, onChange, onSubmit, disabled, autoFocus }: CodeFieldProps) {
-  useLanguage();
   return (
     <SectionTextInput
       accessibilityLabel={t('Код из письма')}

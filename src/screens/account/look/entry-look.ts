@@ -1,6 +1,5 @@
 import { registrationAppearance } from '@/ui/kit/pages/registration-appearance';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import type { ThemePalette } from '@/ui/theme/themes';
 
@@ -22,6 +21,5 @@ export const contactEntryStyles = themedStyles(() => contactEntryAppearance(uiSi
 
 /** For screens in this look: they are drawn again when the theme changes. */
 export function useContactEntryTheme(): Readonly<ThemePalette> {
-  useThemePreference();
   return colors;
 }

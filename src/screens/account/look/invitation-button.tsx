@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import { Pressable, type TextStyle, useWindowDimensions, type ViewStyle } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { TouchReach } from '@/ui/kit/controls/touch-reach';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -34,7 +33,6 @@ const warmReach = Math.max(0, (TOUCH_HEIGHT - WARM_HEIGHT) / 2);
 /** The button of the pages on which people invite each other. */
 export function InvitationButton(props: InvitationButtonProps) {
   const { children, onPress, disabled = false, selected, textAlign = 'center', warm = false } = props;
-  useLanguage();
   useContactEntryTheme();
   const { fontScale } = useWindowDimensions();
   const isChoice = selected !== undefined;

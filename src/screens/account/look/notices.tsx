@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Notice } from '@/ui/kit/hooks/use-task';
 import { RevealedPart } from '@/ui/kit/pages/page';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -9,7 +8,6 @@ import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 /** What a screen has to say about the last attempt. It stays until the next one: what stands below must not move under a finger. */
 export function NoticeLine({ notice }: { notice: Notice | undefined }) {
-  useLanguage();
   if (!notice) return null;
   return (
     <SectionText key={notice.id} accessibilityRole="alert" style={g.error}>
@@ -31,7 +29,6 @@ export function RevealedNotice({ notice }: { notice: Notice | undefined }) {
 
 /** What is wrong with the field above. Stays until it is right. */
 export function FieldIssue({ text }: { text: string | undefined }) {
-  useLanguage();
   if (!text) return null;
   return (
     <SectionText matchIos accessibilityRole="alert" style={looks.issue}>

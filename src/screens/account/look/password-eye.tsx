@@ -1,6 +1,5 @@
 import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { colors } from '@/ui/theme/themed-styles';
 
@@ -11,7 +10,6 @@ type PasswordEyeProps = { isShown: boolean; onPress: () => void };
 
 /** Shows and hides what was typed. It stands in the right end of the field before it. */
 export function PasswordEye({ isShown, onPress }: PasswordEyeProps) {
-  useLanguage();
   return (
     <IconButton
       icon="eye"

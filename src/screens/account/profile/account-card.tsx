@@ -4,7 +4,6 @@ import { signOutAccount } from '@/account/session/sign-out';
 import { useBackupStatus } from '@/account/vault/account-backup';
 import type { AccountRecord } from '@/account/vault/account-record';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useHub } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/controls/button';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
@@ -23,7 +22,6 @@ type AccountCardProps = { account: AccountRecord; compact?: boolean };
 
 /** The signed-in account: its password, signing out, deletion. */
 export function AccountCard({ account, compact = false }: AccountCardProps) {
-  useLanguage();
   const backupStatus = useBackupStatus();
   const isOnCall = useHub(hub => hub?.active !== undefined);
   const isDeleted = useHub(hub => hub?.server === 'deleted');

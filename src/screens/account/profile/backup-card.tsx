@@ -2,7 +2,6 @@ import { useEffect } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { dateAndTime } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -23,7 +22,6 @@ type ProfileBackupProps = {
 
 /** Saves the whole profile to a file, and brings one back. With `restoreOnly` for somebody who has no profile here yet. */
 export function ProfileBackup({ restoreOnly = false, onHeld }: ProfileBackupProps) {
-  useLanguage();
   const backup = useProfileBackup(restoreOnly);
   const { step, created, isOnCall, isDisabled, progress, notice } = backup;
   const canLeave = !restoreOnly && step !== 'choose';
@@ -82,7 +80,6 @@ export function ProfileBackup({ restoreOnly = false, onHeld }: ProfileBackupProp
 export const NativeBackupEntry = ProfileBackup;
 
 function CreateStep({ backup }: { backup: ProfileBackupState }) {
-  useLanguage();
   const { password, repeated, prepared, isHandedOver, isBusy, isDisabled } = backup;
   if (prepared) {
     return (
@@ -134,7 +131,6 @@ function CreateStep({ backup }: { backup: ProfileBackupState }) {
 }
 
 function RestoreStep({ backup }: { backup: ProfileBackupState }) {
-  useLanguage();
   const { password, picked, inspected, isBusy, isDisabled } = backup;
   if (inspected) {
     const { name, contacts } = inspected.data;
@@ -183,7 +179,6 @@ function RestoreStep({ backup }: { backup: ProfileBackupState }) {
 }
 
 function Progress({ progress: { share, cancel } }: { progress: BackupProgress }) {
-  useLanguage();
   const percent = Math.floor(100 * share);
   return (
     <>

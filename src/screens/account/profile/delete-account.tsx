@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { deleteOwnAccount } from '@/account/session/deletion';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { type RunTask, useNotice } from '@/ui/kit/hooks/use-task';
 import { RevealedPart } from '@/ui/kit/pages/page';
@@ -22,7 +21,6 @@ type DeleteAccountProps = {
 
 /** Deletes the signed-in account, after two questions and its password. */
 export function DeleteAccount({ run, disabled = false }: DeleteAccountProps) {
-  useLanguage();
   const [step, setStep] = useState<'closed' | 'warned' | 'password'>('closed');
   const [password, setPassword] = useState('');
   const [isDeleting, setDeleting] = useState(false);

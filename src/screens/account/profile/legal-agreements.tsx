@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { keyboard } from '@/platform/keyboard';
 import { Button } from '@/ui/kit/controls/button';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
@@ -43,7 +42,6 @@ const consents: Readonly<Record<LegalDocument['id'], string>> = {
 
 /** The legal documents, to read and to agree to. */
 export function LegalAgreements(props: LegalAgreementsProps) {
-  useLanguage();
   const { registration = false, existingAccount = false, onChange, onRetry, disabled = false, compact = false } = props;
   useContactEntryTheme();
   const legal = useLegalAgreements(registration, onChange);

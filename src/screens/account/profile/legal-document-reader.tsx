@@ -1,7 +1,6 @@
 import { useRef } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -20,7 +19,6 @@ type LegalDocumentReaderProps = {
 };
 
 export function LegalDocumentReader({ document, version, registration, onClose }: LegalDocumentReaderProps) {
-  useLanguage();
   // What was read stays on the page while it slides away.
   const last = useRef(document);
   if (document) last.current = document;

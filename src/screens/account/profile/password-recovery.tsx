@@ -52,7 +52,6 @@ export function PasswordRecovery({ disabled = false }: { disabled?: boolean }) {
 }
 
 function AfterLetter({ recovery }: { recovery: ReturnType<typeof usePasswordRecovery> }) {
-  useLanguage();
   const { verified, isBusy } = recovery;
   return (
     <>
@@ -102,7 +101,6 @@ function AfterLetter({ recovery }: { recovery: ReturnType<typeof usePasswordReco
 
 /** Asked for only when neither the server nor this device holds the key. */
 function RecoveryKeyField({ recovery }: { recovery: ReturnType<typeof usePasswordRecovery> }) {
-  useLanguage();
   const { verified, hasDeviceKey } = recovery;
   if (verified?.emailRecoveryRoot) {
     return (

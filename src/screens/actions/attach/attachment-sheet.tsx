@@ -1,7 +1,6 @@
 import { useRef, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useScreenInsets } from '@/platform/window-frame';
 import { CleanCopyEditor } from '@/screens/actions/clean-copy/editor';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -25,7 +24,6 @@ type Attachments = ReturnType<typeof useAttachments>;
 
 /** What can be sent from a chat besides words. */
 export function ChatAttachments(props: AttachmentsProps) {
-  useLanguage();
   const attachments = useAttachments(props);
   const { section, isBusy, error, show, close, covering, canCover, covered } = attachments;
   if (covering) return <CleanCopyEditor key={covering.uri} input={covering} enabled={canCover} onResult={covered} />;
@@ -49,7 +47,6 @@ export function ChatAttachments(props: AttachmentsProps) {
 type AttachmentMenuProps = Pick<AttachmentsProps, 'more'> & { attachments: Attachments; hasContacts: boolean };
 
 function AttachmentMenu({ attachments, hasContacts, more }: AttachmentMenuProps) {
-  useLanguage();
   const { items, isBusy, error, close, leaveMenu, pick, show } = attachments;
   const insets = useScreenInsets();
   const bottom = insets.bottom + ABOVE_COMPOSER;
@@ -133,7 +130,6 @@ function MenuRow({ title, icon, isShining = false, disabled, onPress }: MenuRowP
 }
 
 function Failure({ error }: { error: string }) {
-  useLanguage();
   if (!error) return null;
   return (
     <RevealedPart key={error}>

@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useContacts } from '@/model/contacts/use-account';
 import { PersonList, PersonRow, PersonSearch } from '@/screens/actions/shared/person-row';
@@ -10,7 +9,6 @@ type ContactsSectionProps = { isBusy: boolean; sendContact: (contact: Contact) =
 
 /** Whose card is to be sent. */
 export function ContactsSection({ isBusy, sendContact }: ContactsSectionProps) {
-  useLanguage();
   const { value: contacts = [] } = useContacts();
   const [query, setQuery] = useState('');
   const [chosen, setChosen] = useState<Contact>();

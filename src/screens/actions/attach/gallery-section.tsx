@@ -1,9 +1,8 @@
-import { memo, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { nativeMediaPreview } from '@/core/storage/cache/media-previews';
 import { canMakeCleanCopies } from '@/native/clean-copy';
 import { newCacheFile } from '@/platform/new-cache-file';
@@ -14,7 +13,7 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { CloseButton, IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { memo } from '@/ui/theme/look';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import type { useAttachments } from './use-attachments';
 
@@ -22,7 +21,6 @@ type Attachments = ReturnType<typeof useAttachments>;
 
 /** What was picked, each with its caption, before it is sent. */
 export function GallerySection({ attachments }: { attachments: Attachments }) {
-  useLanguage();
   const { items, isBusy, isFull, canCover, pick, edit, cover, remove, send } = attachments;
   return (
     <>
@@ -60,8 +58,6 @@ export function GallerySection({ attachments }: { attachments: Attachments }) {
 type PickedItemProps = { file: PickedFile } & Pick<Attachments, 'isBusy' | 'canCover' | 'edit' | 'cover' | 'remove'>;
 
 const PickedItem = memo(function PickedItem({ file, isBusy, canCover, edit, cover, remove }: PickedItemProps) {
-  useLanguage();
-  useThemePreference();
   const { kind, uri, name, size, caption = '', originalMedia: isOriginal = false, cleanCopy } = file;
   const still = useStill(uri, kind === 'video');
   const picture = kind === 'image' ? uri : still;

@@ -1,6 +1,5 @@
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
@@ -19,7 +18,6 @@ const LONGEST_LANGUAGE = 24;
 
 /** What can be done with the photo, and how far that is. */
 export function EditorPanel({ editing, state, isBeside }: EditorPanelProps) {
-  useLanguage();
   const { phase, photo, regions, earlier, isDrawing, error, reading } = state;
   const disabled = !isEditable(state);
   const covered = regions.filter(({ selected }) => selected).length;

@@ -1,14 +1,12 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useScreenInsets, useWindowSize } from '@/platform/window-frame';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { focusInto } from '@/ui/kit/keyboard/focus';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { createCleanCopyEditing, isEditable } from './editing';
 import { EditorButton } from './editor-button';
@@ -27,8 +25,6 @@ type CleanCopyEditorProps = {
 
 /** Covers what is private on a photo, and makes a new photo of what is left. */
 export function CleanCopyEditor({ input, enabled, onResult }: CleanCopyEditorProps) {
-  useLanguage();
-  useThemePreference();
   const [editing] = useState(createCleanCopyEditing);
   const state = useSyncExternalStore(editing.watch, editing.state, editing.state);
   const [first] = useState(input);

@@ -3,7 +3,6 @@ import { type GestureResponderEvent, Pressable, StyleSheet, View } from 'react-n
 import type { Size } from '@/basics/fitted-size';
 import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -17,7 +16,6 @@ type PhotoAreaProps = { editing: CleanCopyEditing; state: CleanCopyState };
 
 /** The photo as large as there is room, with what is covered on it. */
 export function PhotoArea({ editing, state }: PhotoAreaProps) {
-  useLanguage();
   const [area, setArea] = useState<Size>({ width: 0, height: 0 });
   const { photo, phase, isDrawing } = state;
   const ratio = photo ? photo.width / photo.height : 1;
@@ -91,7 +89,6 @@ function DrawingArea({ editing, state, size, children }: InPhotoProps & { childr
 }
 
 function Regions({ editing, state, size }: InPhotoProps) {
-  useLanguage();
   const { regions, isDrawing } = state;
   const disabled = !isEditable(state) || isDrawing;
   return (

@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -12,7 +11,6 @@ type RegionListProps = { editing: CleanCopyEditing; state: CleanCopyState };
 
 /** What can be covered, in words: whoever doesn't see the photo chooses here. */
 export function RegionList({ editing, state }: RegionListProps) {
-  useLanguage();
   const disabled = !isEditable(state);
   return state.regions.map((region, index) => (
     <View key={region.id} style={[styles.row, disabled && styles.faded]}>

@@ -2,7 +2,6 @@ import { useEffect, useRef, useState } from 'react';
 import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import { type PreparedAttachment, prepareNativeAttachment } from '@/chat/media/prepare/attachment';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { ORIGINAL_MEDIA_QUALITY_SETTINGS } from '@/net/api/records/media-quality';
 import { coveredPhoto, useCleanCopyAllowed } from '@/screens/actions/clean-copy/covered-photo';
@@ -115,7 +114,6 @@ export function CleanCopyOverlay({ forward }: { forward: CleanCopyForward }) {
 }
 
 function CleanCopyLoading({ onClose }: { onClose: () => void }) {
-  useLanguage();
   return (
     <SequencedModal transparent animationType="fade" onRequestClose={onClose}>
       <View style={styles.backdrop}>

@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
 import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { PersonList, PersonRow, PersonSearch } from '@/screens/actions/shared/person-row';
 import { useChatPart } from '@/screens/shell/use-chat-part';
 import { Button } from '@/ui/kit/controls/button';
@@ -37,7 +36,6 @@ export function ForwardPicker({ actions, from }: ForwardPickerProps) {
 type OpenPickerProps = ForwardPickerProps & NonNullable<ForwardPickerProps['actions']['forwarding']>;
 
 function OpenPicker({ actions, from, messages, run }: OpenPickerProps) {
-  useLanguage();
   const { busy, error, close, sendForward, endForward } = actions;
   const targets = useForwardTargets(from);
   const [recipient, setRecipient] = useChosenTarget(targets);
@@ -100,7 +98,6 @@ type RecipientsProps = {
 
 /** The chats that something can be sent to, with a search. */
 export function Recipients({ targets, chosen, isBusy, onChoose, label }: RecipientsProps) {
-  useLanguage();
   const [query, setQuery] = useState('');
   const wanted = query.trim().toLowerCase();
   const shown = targets.filter(({ name }) => name.toLowerCase().includes(wanted));

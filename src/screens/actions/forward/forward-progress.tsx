@@ -3,7 +3,6 @@ import { StyleSheet, View } from 'react-native';
 import { observeReelSendProgress, type ReelSendProgress } from '@/chat/media/transfer/send-progress';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -19,7 +18,6 @@ type ForwardSendProgressProps = {
 
 /** How far the forwarding has come, and the message that is under way. */
 export function ForwardSendProgress({ run, waiting, isFailed: hasFailed, recipient }: ForwardSendProgressProps) {
-  useLanguage();
   const { target, copies, left } = run;
   const total = copies.length + left.length;
   const completed = copies.length - waiting.length;

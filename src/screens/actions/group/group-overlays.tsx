@@ -1,6 +1,5 @@
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { CleanCopyOverlay } from '@/screens/actions/forward/clean-copy-forward';
 import { ForwardPicker } from '@/screens/actions/forward/forward-picker';
@@ -24,7 +23,6 @@ type GroupMessageMenuProps = {
 
 /** What lies over a group's chat while something is done with its messages. */
 export function GroupMessageMenu({ actions, chat, groupId, nameOf, formatDay }: GroupMessageMenuProps) {
-  useLanguage();
   const { menu, deleting, busy, close } = actions;
   const shown = menu ?? (deleting?.length === 1 ? deleting[0] : undefined);
   if (actions.cleanCopy.request) return <CleanCopyOverlay forward={actions.cleanCopy} />;
@@ -74,7 +72,6 @@ function groupActions(actions: GroupMessageActions, message: GroupMessage): Mess
 }
 
 function DeletionMenu({ actions, messages }: { actions: GroupMessageActions; messages: readonly GroupMessage[] }) {
-  useLanguage();
   const { busy, error, deletion, isReadOnly } = actions;
   const { answer, isLoading, recheck } = deletion;
   return (

@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { clockTime } from '@/screens/message/bubble/meta-line';
 import { Button } from '@/ui/kit/controls/button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -19,7 +18,6 @@ type PeopleSheetProps = {
 
 /** Who has read a message, or who has chosen an emoji for it. */
 export function PeopleSheet(props: PeopleSheetProps) {
-  useLanguage();
   const { people, closePeople } = props.actions;
   return (
     <NativeSheet title={t(people?.emoji ? 'Кто отметил' : 'Кто прочитал')} onClose={closePeople}>
@@ -29,7 +27,6 @@ export function PeopleSheet(props: PeopleSheetProps) {
 }
 
 function Reactors({ actions: { reactors }, nameOf, formatDay, emoji }: PeopleSheetProps & { emoji: string }) {
-  useLanguage();
   if (!reactors.length) return <Line>{t('Реакция удалена')}</Line>;
   return reactors.map(({ publicKey, time }) => (
     <Person key={publicKey} name={nameOf(publicKey)} emoji={emoji} time={time} formatDay={formatDay} />
@@ -37,7 +34,6 @@ function Reactors({ actions: { reactors }, nameOf, formatDay, emoji }: PeopleShe
 }
 
 function Readers({ actions, nameOf, formatDay }: PeopleSheetProps) {
-  useLanguage();
   const { answer, error, isLoading, recheck } = actions.readers;
   return (
     <>

@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { awaitsPersonalDelivery } from '@/model/messages/tombstones';
@@ -15,7 +14,6 @@ type MessageActionOverlaysProps = { actions: MessageActions; contact: Contact };
 
 /** What lies over a personal chat while something is done with its messages. */
 export function MessageActionOverlays({ actions, contact }: MessageActionOverlaysProps) {
-  useLanguage();
   const { menu, deleting, busy, close } = actions;
   const shown = menu ?? (deleting?.length === 1 ? deleting[0] : undefined);
   if (actions.cleanCopy.request) return <CleanCopyOverlay forward={actions.cleanCopy} />;

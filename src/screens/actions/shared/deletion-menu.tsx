@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { MessageContextMenu } from '@/screens/message/press/context-menu';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -33,7 +32,6 @@ export function MessageDeletionMenu({
   onRecheck,
   meDisabled = false,
 }: MessageDeletionMenuProps) {
-  useLanguage();
   return (
     <View style={[styles.card, { backgroundColor: colors.surface }]}>
       <SectionText accessibilityRole="header" style={[styles.title, { color: colors.ink }]}>

@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { progressivePreviewRatio } from '@/core/formats/progressive-preview';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { peekMediaResource } from '@/core/storage/cache/media-resources';
 import { LOCATION_TEXT } from '@/model/messages/live-location';
 import type { AnyMessage } from '@/model/messages/message-records';
@@ -43,7 +42,6 @@ export function MessageFocusPreview(props: MessageFocusPreviewProps) {
 }
 
 function StillContent({ message, source }: { message: AnyMessage; source: ChatMediaSource | undefined }) {
-  useLanguage();
   const { attachment, voice, sharedContact } = message;
   const [hasFailed, setFailed] = useState(false);
   const isVisual = attachment?.kind === 'image' || attachment?.kind === 'video';

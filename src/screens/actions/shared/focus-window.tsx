@@ -1,7 +1,6 @@
 import { type ReactNode, useRef } from 'react';
 import { ScrollView, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useScreenInsets } from '@/platform/window-frame';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { MenuBackdrop, useAnchorRectangle } from '@/ui/kit/windows/anchored-menu';
@@ -20,7 +19,6 @@ type FocusWindowProps = {
 
 /** A message above what can be done with it; the rest of the chat steps back. */
 export function FocusWindow({ preview, title, isOwn, busy, onClose, children }: FocusWindowProps) {
-  useLanguage();
   const insets = useScreenInsets();
   const { width, height } = useWindowDimensions();
   const chat = useRef<View>(null);

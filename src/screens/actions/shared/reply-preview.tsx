@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ReplyReference } from '@/model/messages/message-records';
 import { useTrueQuote } from '@/screens/message/bubble/quoted-message';
 import { ReplyThumbnail } from '@/screens/message/bubble/reply-quote';
@@ -14,7 +13,6 @@ type MessageReplyPreviewProps = { reply: ReplyReference; peerKey: string; peerNa
 
 /** Shows above the composer what is being answered. */
 export function MessageReplyPreview({ reply, peerKey, peerName, onCancel }: MessageReplyPreviewProps) {
-  useLanguage();
   const { text } = useTrueQuote(reply);
   return (
     <View style={looks.bar}>

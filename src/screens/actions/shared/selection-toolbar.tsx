@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { writtenText } from '@/model/activities/packet-text';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
@@ -13,7 +12,6 @@ import type { ChatActions } from './chat-actions';
 
 /** Stands in the place of the composer while messages are being selected. */
 export function MessageSelectionToolbar<Message extends AnyMessage>({ actions }: { actions: ChatActions<Message> }) {
-  useLanguage();
   const { selected, busy, covered, error, cancelSelection } = actions;
   const isDisabled = busy || !selected.length;
   const refusal = actions.forwardRefusal(selected);

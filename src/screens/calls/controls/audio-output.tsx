@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react
 import { StyleSheet, View } from 'react-native';
 import type { ConversationCalls } from '@/chat/personal/calls/conversation-calls';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -36,7 +35,6 @@ type SpeakerButtonProps = {
 /** The button for the loudspeaker, between the others of a call. */
 export function SpeakerButton(props: SpeakerButtonProps) {
   const { calls, size = 78, isFollowing = false, gap = isFollowing ? 42 : 32 } = props;
-  useLanguage();
   const { control, list, isBusy, message } = useOutputs(calls);
   useEffect(() => {
     if (!isFollowing) return void control.read();
@@ -68,7 +66,6 @@ export function SpeakerButton(props: SpeakerButtonProps) {
 
 /** All outputs of a call, opened by a button. */
 export function OutputList({ calls }: { calls: ConversationCalls }) {
-  useLanguage();
   const { control, isBusy, message } = useOutputs(calls);
   const [isOpen, setOpen] = useState(false);
   const toggle = () => {
@@ -94,7 +91,6 @@ export function OutputList({ calls }: { calls: ConversationCalls }) {
 }
 
 function Outputs({ control }: { control: OutputControl }) {
-  useLanguage();
   const { list, isBusy } = control.snapshot();
   if (!list) return null;
   const { speaker, receiver, isSpeakerOn, isReceiverOn } = sidesOf(list);
@@ -136,7 +132,6 @@ function Outputs({ control }: { control: OutputControl }) {
 }
 
 function OutputNotice({ message, isBusy }: { message: string; isBusy: boolean }) {
-  useLanguage();
   const [isSlow, setSlow] = useState(false);
   useEffect(() => {
     if (!isBusy) return;

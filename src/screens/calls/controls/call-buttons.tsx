@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import type { CallActions, ShownCall } from '../shown-call';
@@ -12,7 +11,6 @@ type Buttons = { actions: CallActions; style?: StyleProp<ViewStyle> };
 
 /** What somebody who is called can press. */
 export function AnswerButtons({ actions, isVideo = false, style }: Buttons & { isVideo?: boolean }) {
-  useLanguage();
   return (
     <View style={[styles.answers, style]}>
       <CallControl
@@ -37,7 +35,6 @@ export function AnswerButtons({ actions, isVideo = false, style }: Buttons & { i
 
 /** What the caller can press until the other one answers. */
 export function WaitingButtons({ call: { session, calls }, actions }: Buttons & { call: ShownCall }) {
-  useLanguage();
   const cancel = (
     <CallControl
       icon="hangup"
@@ -52,7 +49,6 @@ export function WaitingButtons({ call: { session, calls }, actions }: Buttons & 
 }
 
 export function HangupButton({ actions, size }: { actions: CallActions; size?: number }) {
-  useLanguage();
   return (
     <CallControl
       icon="hangup"
@@ -67,7 +63,6 @@ export function HangupButton({ actions, size }: { actions: CallActions; size?: n
 
 /** `caption` is translated. */
 export function MicButton({ call, caption, size }: { call: ShownCall; caption: string; size?: number }) {
-  useLanguage();
   const { localMuted = false, calls } = call;
   return (
     <CallControl
@@ -87,7 +82,6 @@ export function isMicrophoneLost({ microphone }: ShownCall): boolean {
 }
 
 export function RecoverMicrophone({ call: { microphone, calls }, actions }: Buttons & { call: ShownCall }) {
-  useLanguage();
   return (
     <Button
       secondary
@@ -105,7 +99,6 @@ const SURPRISE_MS = 1000;
 
 /** Once a call is over that nobody took. */
 export function AfterCall({ actions, style }: Buttons) {
-  useLanguage();
   const [isSeen, setSeen] = useState(false);
   useEffect(() => {
     const timer = setTimeout(() => setSeen(true), SURPRISE_MS);

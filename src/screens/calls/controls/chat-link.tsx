@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -8,7 +7,6 @@ import { callColors } from '../call-look';
 
 /** Leads to the chat with whom one talks. */
 export function ChatLink({ onPress }: { onPress: () => void }) {
-  useLanguage();
   return (
     <Pressable accessibilityRole="button" onPress={onPress} style={styles.link}>
       <Icon name="chat" size={20} color={callColors.ink} />

@@ -3,7 +3,6 @@ import { Pressable, StyleSheet } from 'react-native';
 import { qualityOptions } from '@/calls/quality/quality-choices';
 import type { CallState } from '@/calls/state/call-state';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -16,7 +15,6 @@ import { useVoiceQuality, VoiceQualityChoices } from './voice-quality-choices';
 
 /** In a call, the way to the quality of the own voice, for those who may choose it. */
 export function CallVoiceQuality({ state }: { state: CallState['quality'] }) {
-  useLanguage();
   const isAllowed = useQualityAccess();
   const mode = useVoiceQuality();
   const [isOpen, setOpen] = useState(false);

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { Pressable, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { groupProps } from '@/ui/kit/controls/group-props';
 import { useTask } from '@/ui/kit/hooks/use-task';
@@ -9,7 +8,6 @@ import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 type QualityOptionsProps<Mode extends string> = {
@@ -25,8 +23,6 @@ type QualityOptionsProps<Mode extends string> = {
 /** How good something of a call is to be: one of several. */
 export function QualityOptions<Mode extends string>(props: QualityOptionsProps<Mode>) {
   const { label, options, chosen, save, error } = props;
-  useLanguage();
-  useThemePreference();
   const { isBusy, run } = useTask();
   const [failure, setFailure] = useState('');
   const notice = failure ? 'Не удалось сохранить выбор. Попробуйте ещё раз.' : error;

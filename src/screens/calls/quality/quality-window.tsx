@@ -5,7 +5,6 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { cardLooks } from '@/ui/kit/windows/card-looks';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { callColors } from '../call-look';
 
 type QualityWindowProps = {
@@ -20,7 +19,6 @@ type QualityWindowProps = {
 
 /** A card over the app or a call, for what has to do with the connection. */
 export function QualityWindow({ isOpen, onClose, title, corner, children }: QualityWindowProps) {
-  useThemePreference();
   return (
     <SequencedModal visible={isOpen} transparent animationType="fade" onRequestClose={onClose}>
       <View style={[cardLooks.room, styles.veil]}>

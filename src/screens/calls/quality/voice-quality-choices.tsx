@@ -5,10 +5,8 @@ import { loadVoiceQuality, saveVoiceQuality, voiceQuality, watchVoiceQuality } f
 import type { VoiceQualityMode } from '@/calls/session/peer-session';
 import type { CallState } from '@/calls/state/call-state';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { QualityOptions } from './quality-options';
 import { useQualityAccess } from './use-quality-access';
 
@@ -19,8 +17,6 @@ export function useVoiceQuality(): VoiceQualityMode {
 
 /** What the voice may take, for those who may choose. `state` is that of a running call. */
 export function VoiceQualityChoices({ state }: { state?: CallState['quality'] }) {
-  useLanguage();
-  useThemePreference();
   const isAllowed = useQualityAccess();
   const chosen = useVoiceQuality();
   if (!isAllowed) return null;

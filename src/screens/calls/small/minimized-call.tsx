@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { StreamView } from '@/platform/stream-view';
 import { useInsets } from '@/platform/window-frame';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -13,7 +12,6 @@ import { DraggableTile } from './draggable-tile';
 
 /** The picture of a video call while the user does something else in the app. */
 export function MinimizedVideoCall({ call, onReturn }: { call: ShownCall; onReturn: () => void }) {
-  useLanguage();
   const insets = useInsets();
   const { contact, camera, remote } = call;
   const { name } = contact;

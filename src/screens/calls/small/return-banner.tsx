@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -13,7 +12,6 @@ type CallReturnBannerProps = { call: ShownCall; onReturn: () => void; onHangup: 
 
 /** A strip above the app while its call is minimized: the way back, and the end of the call. */
 export function CallReturnBanner({ call, onReturn, onHangup }: CallReturnBannerProps) {
-  useLanguage();
   const { contact, video, camera } = call;
   const time = useCallDuration(call);
   const status = callStatus(call) + (video && camera === 'on' ? ` · ${t('Камера включена')}` : '');

@@ -1,7 +1,6 @@
 import type { OpenChat } from '@/chat/open-chat';
 import { pickedMediaSender } from '@/chat/send-picked';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { ChatAttachments } from '@/screens/actions/attach/attachment-sheet';
 import { ReelSection } from '@/screens/actions/attach/reel-section';
@@ -25,7 +24,6 @@ type ChatAttachmentSheetProps = {
 /** What is sent from it answers the message that is being answered as it opens, however long that takes to prepare. */
 export function ChatAttachmentSheet(props: ChatAttachmentSheetProps) {
   const { chat, hasContacts, more, actions, isReel, onQueued, onClose } = props;
-  useLanguage();
   const { reply: replyTo, clearSavedReply } = actions;
   const options = replyTo && { replyTo };
   const sendCard = ({ name, publicKey }: Contact, saved: () => void) =>

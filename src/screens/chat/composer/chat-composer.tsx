@@ -1,4 +1,3 @@
-import { useLanguage } from '@/core/i18n/use-language';
 import { MESSAGE_TOO_LONG, type ReplyReference } from '@/model/messages/message-records';
 import { MessageReplyPreview } from '@/screens/actions/shared/reply-preview';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
@@ -35,7 +34,6 @@ export function ChatComposer({
   onCancelReply,
   onFocus,
 }: ChatComposerProps) {
-  useLanguage();
   const { input, voice, isEmojiOpen, setEmojiOpen, attaching, attach } = composer;
   const [emojiError, setEmojiError] = usePassingText();
   return (

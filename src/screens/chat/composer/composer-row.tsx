@@ -1,7 +1,6 @@
 import type { RefObject } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { ComposerActionButton } from '@/screens/media/recording/composer-button';
 import { ReelButton, VoiceRecordingCancel, VoiceRecordingSend } from '@/screens/media/recording/recording-buttons';
 import { RecordingIndicator } from '@/screens/media/recording/recording-indicator';
@@ -53,7 +52,6 @@ export function ComposerRow({
   onSend,
   onRecord,
 }: ComposerRowProps) {
-  useLanguage();
   const isCalling = useCallBusy();
   const { hasRecording, starting, listening, paused, processing, atLimit } = voice;
   const canWrite = canMessage && !processing;

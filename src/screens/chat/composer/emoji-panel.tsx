@@ -1,6 +1,5 @@
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -15,7 +14,6 @@ export const COMPOSER_EMOJI_LIST =
 type ComposerEmojisProps = { onPick: (emoji: string) => void; onClose: () => void; error: string };
 
 export function ComposerEmojis({ onPick, onClose, error }: ComposerEmojisProps) {
-  useLanguage();
   return (
     <View style={looks.panel}>
       <View style={styles.header}>

@@ -1,7 +1,6 @@
 import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { StyleSheet, type TextInput, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
 import { endOfEditing } from '@/ui/kit/keyboard/end-of-editing';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -44,7 +43,6 @@ export function GrowingMessageInput({
   placeholder,
   onFocus,
 }: GrowingMessageInputProps) {
-  useLanguage();
   const scale = useSectionFontScale();
   const field = useRef<TextInput>(null);
   /** The newest text: the screen's own may be a drawing behind. */

@@ -2,7 +2,6 @@ import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { openContactStories, useStatusOf } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { ContactRing } from '@/screens/people/pictures/contact-ring';
 import { ServerStatus } from '@/screens/shell/server-status';
 import type { IconName } from '@/ui/kit/icons/icon';
@@ -38,7 +37,6 @@ type HeaderBarProps = HeaderWays & {
 export function HeaderBar(props: HeaderBarProps) {
   const { name, photo, author, profileLabel, below, buttons, isSearchOpen, canSearch, onBack, onProfile, onSearch } =
     props;
-  useLanguage();
   const status = useStatusOf(author);
   const profile = {
     accessibilityRole: onProfile && 'button',

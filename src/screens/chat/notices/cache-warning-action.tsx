@@ -1,7 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { Pressable, type StyleProp, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { hasCacheWarningReceipt, openCacheSettings, watchCacheWarningReceipts } from '@/screens/shell/cache-warnings';
 import { useHub } from '@/screens/shell/messenger-context';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -12,7 +11,6 @@ type CacheWarningActionProps = { peer: string; messageId: string; style?: StyleP
 
 /** Leads to the cache from the message of the support that warns of it; nothing below any other message. */
 export function CacheWarningAction({ peer, messageId, style }: CacheWarningActionProps) {
-  useLanguage();
   const owner = useHub(hub => hub?.publicKey);
   const isWarning = useSyncExternalStore(watchCacheWarningReceipts, () =>
     hasCacheWarningReceipt(owner, peer, messageId),

@@ -2,7 +2,6 @@ import { View } from 'react-native';
 import { isMediaPermissionNotice } from '@/ui/kit/notices/media-permission';
 import { TransientNotice, useNoticeVisible } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { noticeStyles } from './notice-styles';
 
@@ -10,7 +9,6 @@ type PlateProps = { children: string };
 
 /** What went wrong, translated. It leaves by itself. */
 export function FailurePlate({ children }: PlateProps) {
-  useThemePreference();
   const isShown = useNoticeVisible(children);
   if (!isShown) return null;
   if (isMediaPermissionNotice(children)) {

@@ -1,7 +1,6 @@
 import { useEffect, useReducer } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import {
   type AttachmentJob,
   pendingAttachmentJobs,
@@ -48,7 +47,6 @@ export function PendingAttachments({ scope, fontScale = 1, asked }: PendingAttac
 type PendingCardProps = { job: AttachmentJob; fontScale: number; isAsked: boolean };
 
 function PendingCard({ job, fontScale, isAsked }: PendingCardProps) {
-  useLanguage();
   const isCovered = useMediaViewerVisible();
   const { kind, url, name, caption, error } = job;
   const text = { fontSize: uiSize(12 * fontScale) };

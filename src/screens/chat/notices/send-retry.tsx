@@ -3,7 +3,6 @@ import { Pressable, type StyleProp, StyleSheet, View, type ViewStyle } from 'rea
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { isGenericServerTimeout } from '@/core/i18n/readable-errors';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -29,7 +28,6 @@ export function MessageSendRetry({
   filename,
   style,
 }: MessageSendRetryProps) {
-  useLanguage();
   const [isBusy, setBusy] = useState(false);
   const [ownError, setOwnError] = useState('');
   const isShown = useShown();

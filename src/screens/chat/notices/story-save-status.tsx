@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { AttachmentProgress } from '@/core/storage/media/attachment-jobs';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -14,7 +13,6 @@ type Saving = {
 
 /** How far a status has been saved. */
 export function StorySaveStatus({ progress, fontScale }: Saving) {
-  useLanguage();
   const label = storySaveLabel(progress);
   const percent = storySavePercent(progress);
   const isKnown = percent !== undefined;

@@ -1,12 +1,10 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors } from '@/ui/theme/themed-styles';
 import { noticeStyles } from './notice-styles';
 
 /** Says in the chat with the support who reads along. */
 export function SupportChatNotice() {
-  useLanguage();
   return (
     <SectionText style={[noticeStyles.plate, { color: colors.ink, backgroundColor: `${colors.surface}b3` }]}>
       {t('Сообщения в этом чате направляются в службу поддержки.')}

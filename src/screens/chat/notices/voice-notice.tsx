@@ -1,11 +1,9 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { VoiceRecordingControls } from '@/screens/media/recording/use-voice-recording';
 import { FailurePlate, StatePlate } from './notice-plates';
 
 /** What becomes of a recording, above the composer. */
 export function VoiceNotice({ voice: { error, processing } }: { voice: VoiceRecordingControls }) {
-  useLanguage();
   if (error) {
     return <FailurePlate>{t(error)}</FailurePlate>;
   }

@@ -4,7 +4,6 @@ import { callLabel } from '@/calls/state/call-labels';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
 import { hasBrokenOff, isStartCallFailure } from '@/calls/state/call-state';
 import type { Dialog } from '@/chat/personal/messenger/dialog';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useHub } from '@/screens/shell/messenger-context';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { noticeStyles } from '../notices/notice-styles';
@@ -39,7 +38,6 @@ type CallEndNoticeProps = {
 
 /** Tells for a moment that a call is over, under the newest message. */
 export function CallEndNotice({ peer, clearedAt, failuresSince, calls }: CallEndNoticeProps) {
-  useLanguage();
   const { ended, scope, failedAt } = useHub(hub => endedCall(hub?.dialogs.get(peer)));
   const row = calls.find(({ id }) => id === ended?.session);
   // Of a call that nobody took, the row alone says when it was.

@@ -1,18 +1,16 @@
-import { memo } from 'react';
 import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { type CallLogEntry, isMissedCall } from '@/calls/state/call-log-entry';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { clockTime } from '@/screens/message/bubble/meta-line';
 import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { memo } from '@/ui/theme/look';
 import { colors } from '@/ui/theme/themed-styles';
 import { chatCallText } from './call-text';
 
 /** A call among the messages. */
 export const CallNotice = memo(function CallNotice({ log }: { log: CallLogEntry }) {
-  useLanguage();
   const { fontScale } = useWindowDimensions();
   const { incoming, video, reason, duration, time } = log;
   const isMissed = isMissedCall(log);

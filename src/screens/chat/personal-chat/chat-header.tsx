@@ -1,6 +1,5 @@
 import { presenceLabel } from '@/chat/presence-labels';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { canCall } from '@/screens/calls/place-call';
 import { useHub } from '@/screens/shell/messenger-context';
@@ -14,7 +13,6 @@ type ChatHeaderProps = HeaderWays & {
 
 /** Who the other one is, and whether they are there. */
 export function ChatHeader({ contact, isTyping, onCall, ...ways }: ChatHeaderProps) {
-  useLanguage();
   return (
     <HeaderBar
       {...ways}
@@ -31,7 +29,6 @@ export function ChatHeader({ contact, isTyping, onCall, ...ways }: ChatHeaderPro
 
 /** Drawn by itself: somebody's coming and going is no reason to draw the chat again. */
 function Presence({ contact, isTyping }: { contact: Contact; isTyping: boolean }) {
-  useLanguage();
   const { publicKey, service } = contact;
   const label = useHub(hub => {
     const presence = hub?.blocked.has(publicKey) ? undefined : hub?.presence.get(publicKey);
@@ -45,7 +42,6 @@ function Presence({ contact, isTyping }: { contact: Contact; isTyping: boolean }
 }
 
 function CallButtons({ peer, onCall }: { peer: string; onCall: (isVideo: boolean) => void }) {
-  useLanguage();
   // During a call with them the buttons lead back to it.
   const isReachable = useHub(hub => canCall(hub, peer) || (hub !== undefined && hub.active === peer));
   return (

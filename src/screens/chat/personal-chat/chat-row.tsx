@@ -1,4 +1,3 @@
-import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { canMakeCleanCopies } from '@/native/clean-copy';
@@ -9,6 +8,7 @@ import { MessageInteraction } from '@/screens/message/press/message-interaction'
 import { PlainView } from '@/ui/kit/light/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { memo } from '@/ui/theme/look';
 import { CacheWarningAction } from '../notices/cache-warning-action';
 import { MessageSendRetry } from '../notices/send-retry';
 import { tileBindings } from '../timeline/album-tile';

@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -16,7 +15,6 @@ type EmptyChatProps = {
 
 /** In the place of the messages: an invitation to write the first one, or why there are none yet. */
 export function EmptyChat({ isReady, error, isBlocked, canCall }: EmptyChatProps) {
-  useLanguage();
   if (!isReady || isBlocked) {
     return (
       <View style={styles.place}>

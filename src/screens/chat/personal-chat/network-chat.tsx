@@ -15,7 +15,6 @@ import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-cont
 import type { NetworkChatProps } from '@/screens/shell/screen-properties';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { SectionTypography } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import type { GrowingMessageInputHandle } from '../composer/growing-input';
 import { useChatTyping } from '../composer/use-typing';
 import { ChatFrame, ChatTimeline } from '../frame/chat-frame';
@@ -52,8 +51,6 @@ export function NetworkChat(props: NetworkChatProps) {
 }
 
 function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
-  useLanguage();
-  useThemePreference();
   const peer = contact.publicKey;
   const chat = useMessenger(({ hub }) => {
     const dialog = hub?.dialogs.get(peer);

@@ -1,7 +1,6 @@
 import { useRef } from 'react';
 import { StyleSheet, type TextInput, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -21,7 +20,6 @@ type ChatSearchBarProps = {
 };
 
 export function ChatSearchBar({ query, count, index, onChange, onMove, onSubmit, onClose }: ChatSearchBarProps) {
-  useLanguage();
   const field = useRef<TextInput>(null);
   const leaving = (action: () => void) => () => {
     field.current?.blur();

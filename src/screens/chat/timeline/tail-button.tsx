@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { TouchReach } from '@/ui/kit/controls/touch-reach';
 import { Icon } from '@/ui/kit/icons/icon';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -10,7 +9,6 @@ type ChatTailButtonProps = { onPress: () => void; isUp?: boolean; disabled?: boo
 
 /** Leads back to the newest messages, or up to one that came late. */
 export function ChatTailButton({ onPress, isUp, disabled = false, top = chatUiSize(10) }: ChatTailButtonProps) {
-  useLanguage();
   return (
     <Pressable
       accessibilityRole="button"

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { PhotoPicker } from '@/screens/people/pictures/photo-picker';
 import { useHub } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/controls/button';
@@ -10,7 +9,6 @@ import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { saveChatWallpaper, type WallpaperScope } from './wallpaper-store';
 
@@ -25,8 +23,6 @@ type ChatWallpaperEditorProps = {
 
 /** Lets people choose what a chat stands on, or all chats. */
 export function ChatWallpaperEditor({ owner, scope, onClose, onChanged }: ChatWallpaperEditorProps) {
-  useLanguage();
-  useThemePreference();
   const isForAll = scope === 'default';
   const [isPicking, setPicking] = useState(false);
   const [error, setError] = useState('');

@@ -1,7 +1,6 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { localDateValue } from '@/basics/local-date';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { validBirthday } from '@/model/contacts/contact-record';
 import { openDatePicker } from '@/platform/date-picker';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -16,7 +15,6 @@ type ContactBirthdayInputProps = { value: string; onChange: (value: string) => v
 
 /** A day that is typed, or chosen in a calendar. */
 export function ContactBirthdayInput({ value, onChange }: ContactBirthdayInputProps) {
-  useLanguage();
   const openCalendar = () =>
     openDatePicker({
       date: value && validBirthday(value) ? new Date(`${value}T12:00:00`) : new Date(),

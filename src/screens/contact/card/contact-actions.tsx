@@ -1,9 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 export type ContactTile = {
@@ -19,8 +17,6 @@ export type ContactTile = {
 
 /** What can be done with a person at once, side by side. */
 export function ContactActions({ tiles }: { tiles: readonly ContactTile[] }) {
-  useLanguage();
-  useThemePreference();
   return (
     <View style={styles.row}>
       {tiles.map(({ icon, title, label, disabled = false, selected = false, onPress }, place) => (

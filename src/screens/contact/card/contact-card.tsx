@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { openContactStories } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { type Contact, formatBirthday } from '@/model/contacts/contact-record';
 import { Button } from '@/ui/kit/controls/button';
 import { useTask } from '@/ui/kit/hooks/use-task';
@@ -12,7 +11,6 @@ import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { QuestionWindow } from '@/ui/kit/windows/question-window';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { type ChatFileEntry, sizeOfFiles } from '../files/chat-files';
 import { ChatFileArchive } from '../files/file-archive';
@@ -46,8 +44,6 @@ type CardProps = ContactCardProps & {
 export function ContactCard(props: CardProps) {
   const { contact, presence, blocked = false, actions, groupMember, files, onEdit, onClose, onPhoto } = props;
   const onStories = props.onStories ?? (() => openContactStories(contact.publicKey));
-  useLanguage();
-  useThemePreference();
   const { isBusy, run } = useTask();
   const [error, setError] = useState('');
   const [isClearing, setClearing] = useState(false);
@@ -129,7 +125,6 @@ export function ContactCard(props: CardProps) {
 
 /** What the user noted about the person. */
 function Facts({ contact: { phone, birthday, note } }: { contact: Contact }) {
-  useLanguage();
   const facts = [
     { name: t('Телефон'), value: phone },
     { name: t('День рождения'), value: formatBirthday(birthday ?? '') },
@@ -174,7 +169,6 @@ function ChatFiles({ host, entries: files, peer, onOpen }: ChatFilesProps) {
 
 /** In a window of the app: a system dialog would stay above the entry lock, and anybody could answer it. */
 function ClearQuestion({ name, onConfirm, onClose }: { name: string; onConfirm: () => void; onClose: () => void }) {
-  useLanguage();
   return (
     <QuestionWindow
       title={t('Очистить чат?')}

@@ -1,7 +1,6 @@
 import { type ReactNode, useRef, useState } from 'react';
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useInsets } from '@/platform/window-frame';
 import { focusInto } from '@/ui/kit/keyboard/focus';
@@ -11,7 +10,6 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
 import { covered } from '@/ui/kit/windows/covered';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import type { ChatFileEntry } from '../files/chat-files';
 import { ContactFilePreview } from '../files/file-preview';
@@ -30,8 +28,6 @@ const noFiles = { messages: [], removedFileKeys: new Set<string>() };
 /** The window with the card of one person, and with the photo or file that is opened from there. */
 export function ContactDetails(props: ContactDetailsProps) {
   const { contact, ownPhotoMenu, onCloseOwnPhotoMenu, onClose } = props;
-  useLanguage();
-  useThemePreference();
   const insets = useInsets();
   const [isPhotoOpen, setPhotoOpen] = useState(false);
   const files = useChatFiles(props.files ?? noFiles);
@@ -83,7 +79,6 @@ export function ContactDetails(props: ContactDetailsProps) {
 
 /** A file over the card. */
 function OpenFile({ file, contact, onClose }: { file: ChatFileEntry; contact: Contact; onClose: () => void }) {
-  useLanguage();
   return (
     <View style={looks.file}>
       <View style={styles.bar}>
@@ -102,7 +97,6 @@ function OpenFile({ file, contact, onClose }: { file: ChatFileEntry; contact: Co
 }
 
 function OpenPhoto({ name, photo, onClose }: { name: string; photo: string; onClose: () => void }) {
-  useLanguage();
   return (
     <>
       <View style={[StyleSheet.absoluteFill, styles.untouchable]}>

@@ -1,7 +1,6 @@
 import { type ReactNode, useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ContactChanges } from '@/model/contacts/contact-list';
 import { type Contact, validBirthday, validContactPhone } from '@/model/contacts/contact-record';
 import { PhotoPicker } from '@/screens/people/pictures/photo-picker';
@@ -18,7 +17,6 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
 import { useAskingClose } from '@/ui/kit/windows/ask-to-discard';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { ContactBirthdayInput } from './birthday-input';
 
@@ -31,8 +29,6 @@ type ContactEditorProps = {
 
 /** A window in which people note for themselves how a contact is called, looks and can be reached. */
 export function ContactEditor({ contact, onSave, onClose }: ContactEditorProps) {
-  useLanguage();
-  useThemePreference();
   // A name that the contact publishes while the window is open is no change of the user's.
   const [opened] = useState(contact);
   const [name, setName] = useState(contact.name);

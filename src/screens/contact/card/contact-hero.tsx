@@ -2,7 +2,6 @@ import { type ReactNode, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useStatusOf } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { ContactProfileCover } from '@/screens/people/covers/contact-cover';
 import { Avatar } from '@/ui/kit/people/avatar';
@@ -11,7 +10,6 @@ import { STORY_GREEN } from '@/ui/kit/people/ring-look';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SurfaceGradient } from '@/ui/theme/surface-gradient';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 type ContactHeroProps = {
@@ -32,8 +30,6 @@ type ContactHeroProps = {
 /** The head of the contact card: who it is, before the picture that they chose. */
 export function ContactHero(props: ContactHeroProps) {
   const { contact, presence, isBlocked, hasMenu, onPhoto, onStories, bar, children } = props;
-  useLanguage();
-  useThemePreference();
   const [isCovered, setCovered] = useState(false);
   const { publicKey, name, photo } = contact;
   const onCover = isCovered && styles.onCover;

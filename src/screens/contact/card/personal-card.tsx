@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { setBlocked } from '@/chat/personal/messenger/blocked-contacts';
 import { presenceLabel } from '@/chat/presence-labels';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { clearLocalChat } from '@/model/messages/local/clear-chat';
 import type { ChatMessage } from '@/model/messages/message-records';
@@ -35,7 +34,6 @@ type PersonalContactCardProps = ContactActions & {
 export function PersonalContactCard(props: PersonalContactCardProps) {
   const { contact, messages, error, onLocate, onForward, onCleared, onCall, onClose } = props;
   const { onUpdate, onFavorite, onSound, onDelete } = props;
-  useLanguage();
   const [shown, setShown] = useState<'card' | 'editor' | 'removal'>('card');
   const messenger = useMessengerSource();
   const peer = contact.publicKey;

@@ -1,7 +1,6 @@
-import { memo, useState } from 'react';
+import { useState } from 'react';
 import { Image, Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { useNativeMediaResource } from '@/screens/media/resource/media-resource';
 import { type ChatMediaSource, useMediaSource } from '@/screens/media/resource/media-source';
@@ -12,7 +11,7 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { memo } from '@/ui/theme/look';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { type ChatFileEntry, isVisualFile } from './chat-files';
 import type { FileArchive } from './use-file-archive';
@@ -38,8 +37,6 @@ type ArchiveFileProps = {
 export const ArchiveFile = memo(function ArchiveFile(props: ArchiveFileProps) {
   const { file, peer, mediaSource, day, isSelecting, isSelected, isRevealed, isBusy } = props;
   const { open, openMenu, reveal, askToDelete } = props;
-  useLanguage();
-  useThemePreference();
   const { name, size, kind } = file;
   const isTile = isVisualFile(file);
   const hold = () => openMenu(file);

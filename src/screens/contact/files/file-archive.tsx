@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { ActivityIndicator, Pressable, ScrollView, StyleSheet, View, type ViewProps } from 'react-native';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { FILE_RELAY_LIMIT_NOTICE } from '@/screens/actions/share/relay-limit';
 import { Button } from '@/ui/kit/controls/button';
 import { pressedProps } from '@/ui/kit/controls/choice-props';
@@ -11,7 +10,6 @@ import { RevealedPart } from '@/ui/kit/pages/page';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { QuestionWindow } from '@/ui/kit/windows/question-window';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { ArchiveButton } from './archive-button';
 import { type ChatFileEntry, type ChatFileFilter, sizeOfFiles } from './chat-files';
@@ -35,8 +33,6 @@ type ChatFileArchiveProps = ChatFileHost & {
 
 /** All files of a chat: to look at, and to pass on, save or delete. */
 export function ChatFileArchive({ files, peer, onOpen, ...host }: ChatFileArchiveProps) {
-  useLanguage();
-  useThemePreference();
   const archive = useChatFileArchive(files, host, onOpen);
   const { filter, shown, picked, toDelete, isSelecting, isAsking, isBusy, menuFile, failure } = archive;
   const error = failure && !isAsking ? t(failure.text) : host.filesError;
@@ -141,7 +137,6 @@ function useTallest(count: number): ViewProps {
 type ChatFileFiltersProps = { value: ChatFileFilter; onChange: (filter: ChatFileFilter) => void };
 
 function ChatFileFilters({ value, onChange }: ChatFileFiltersProps) {
-  useLanguage();
   return (
     <ScrollView
       horizontal
@@ -166,7 +161,6 @@ function ChatFileFilters({ value, onChange }: ChatFileFiltersProps) {
 }
 
 function SelectionTools({ archive }: { archive: FileArchive }) {
-  useLanguage();
   const { shown, picked, isAllSelected, isBusy, canRelay, perform } = archive;
   const isOff = isBusy || !picked.length;
   return (

@@ -1,12 +1,11 @@
-import { LegendList } from '@legendapp/list/react-native';
 import { useCallback, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { ScrollDay, useScrollDay } from '@/screens/message/days/scroll-day';
 import { useChatDayLabels } from '@/screens/message/days/use-day-labels';
 import { passingTaps } from '@/ui/kit/keyboard/passing-taps';
+import { RowList } from '@/ui/kit/pages/row-list';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { ArchiveButton } from './archive-button';
 import { ArchiveFile, LINE_HEIGHT } from './archive-file';
@@ -22,7 +21,6 @@ type FileListProps = { archive: FileArchive; peer: string; mediaSource: ChatMedi
 
 /** Photos and videos stand two by two. Only what is near is drawn and loaded, however many there are. */
 export function FileList({ archive, peer, mediaSource }: FileListProps) {
-  useLanguage();
   const { listed, shown, selected, isSelecting, revealed, isBusy, loadMore } = archive;
   const { open, openMenu, reveal, askToDelete } = archive;
   const labels = useChatDayLabels();
@@ -57,16 +55,14 @@ export function FileList({ archive, peer, mediaSource }: FileListProps) {
       }}
     >
       {width > 0 && (
-        <LegendList
+        <RowList
           data={listed}
           keyExtractor={keyOf}
           renderItem={draw}
-          extraData={draw}
           numColumns={2}
           overrideItemLayout={takeWholeLines}
           drawDistance={DRAWN_AHEAD}
           estimatedItemSize={LINE_HEIGHT + GAP}
-          recycleItems={false}
           maintainVisibleContentPosition={false}
           nestedScrollEnabled
           {...passingTaps}

@@ -1,6 +1,5 @@
 import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ContactFileAction } from '@/screens/actions/files/file-actions';
 import type { IconName } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -21,7 +20,6 @@ const ACTIONS: readonly { id: ContactFileAction; name: string; icon: IconName }[
 
 /** What can be done with one file of a chat. */
 export function ChatFileMenu({ file, archive }: { file: ChatFileEntry; archive: FileArchive }) {
-  useLanguage();
   const { isBusy, closeMenu, perform, choose, askToDelete } = archive;
   return (
     <CardWindow onClose={closeMenu} outsideLabel={t('Закрыть меню')} style={styles.card}>

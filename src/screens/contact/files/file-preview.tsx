@@ -2,7 +2,6 @@ import { useEffect, useReducer, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import type { Attachment } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { appState } from '@/platform/app-state';
 import { VoiceMessagePlayer } from '@/screens/media/playback/voice-player';
 import { saveCopy } from '@/screens/media/resource/external-copy';
@@ -39,7 +38,6 @@ type ContactFilePreviewProps = {
 
 /** One file of a chat: a photo or video full screen, a voice message to be heard, a document to be opened elsewhere. */
 export function ContactFilePreview({ file, peer, mediaSource, author, onClose }: ContactFilePreviewProps) {
-  useLanguage();
   const { message, name, size, time, kind } = file;
   const { attachment } = message;
   const source = useMediaSource(mediaSource, peer);

@@ -1,18 +1,14 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 /** Opens and closes the files of a chat. */
 export function ChatFilesButton(props: { count: number; bytes: number; expanded: boolean; onPress: () => void }) {
   const { count, bytes, expanded, onPress } = props;
-  useLanguage();
-  useThemePreference();
   return (
     <Pressable
       accessibilityRole="button"

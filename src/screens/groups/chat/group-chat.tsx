@@ -4,7 +4,6 @@ import { isUnread } from '@/chat/groups/conversation/unread';
 import { canManageGroup, groupLifecycleLabel } from '@/chat/groups/members/access';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
-import { useLanguage } from '@/core/i18n/use-language';
 import { groupTitle } from '@/model/messages/groups/group-record';
 import { lateInGroup } from '@/model/messages/late-messages';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
@@ -25,7 +24,6 @@ import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { SectionTypography } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { GroupContactDetails } from '../members/member-details';
 import { GroupReportUser } from '../members/report-window';
 import { GroupSettings } from '../settings/group-settings';
@@ -61,8 +59,6 @@ export function GroupChat({ groupId, onBack }: GroupChatProps) {
 type ChatProps = GroupChatProps & { group: OpenGroup; onLeft: () => void };
 
 function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
-  useLanguage();
-  useThemePreference();
   const { hub, chat, group, messages, canWrite, canRead } = open;
   const own = hub?.publicKey ?? '';
   const shownPeople = useShownPeople(group);

@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { type Group, groupTitle } from '@/model/messages/groups/group-record';
 import { HeaderBar, HeaderLine, type HeaderWays } from '@/screens/chat/frame/header-bar';
 import type { NameOf } from './people';
@@ -13,7 +12,6 @@ type GroupHeaderProps = HeaderWays & {
 };
 
 export function GroupHeader({ group, typing, nameOf, own, ...ways }: GroupHeaderProps) {
-  useLanguage();
   const writers = typing.map(key => nameOf(key)).join(', ');
   const does = t(typing.length > 1 ? 'пишут сообщение' : 'пишет сообщение');
   // Of a group that is over for the user, nobody tells them who is there.

@@ -1,7 +1,5 @@
-import { memo } from 'react';
 import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { MembershipNotice } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { canMakeCleanCopies } from '@/native/clean-copy';
@@ -20,7 +18,7 @@ import { useCancelBackgroundHold } from '@/ui/kit/people/background-hold';
 import { groupMemberColor } from '@/ui/kit/people/member-color';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { memo } from '@/ui/theme/look';
 import type { GroupMessageRow, GroupRow as Row } from './group-rows';
 import { reactionCounts } from './reaction-counts';
 import { useRowContext } from './row-context';
@@ -37,7 +35,6 @@ export const GroupRow = memo(function GroupRow({ row }: { row: Row }) {
 });
 
 function Notice({ notice: { kind, name } }: { notice: MembershipNotice }) {
-  useLanguage();
   const text =
     kind === 'left' ? 'Пользователь {0} покинул общий чат' : 'Администратор удалил пользователя {0} из общего чата';
   return <SectionText style={[dayStyles.dayChip, styles.notice]}>{t(text, [name])}</SectionText>;
@@ -59,7 +56,6 @@ function Message({ row }: { row: GroupMessageRow }) {
 }
 
 function Author({ message: { author, authorName } }: { message: GroupMessage }) {
-  useLanguage();
   const { people, nameOf, actions, isSelecting } = useRowContext();
   const cancelBackgroundHold = useCancelBackgroundHold();
   const name = nameOf(author, authorName);
@@ -79,8 +75,6 @@ function Author({ message: { author, authorName } }: { message: GroupMessage }) 
 
 /** What every bubble of a group shows of its author. */
 function useAuthorProps(message: GroupMessage): Partial<MessageBubbleProps> {
-  // It decides in which colours names are written.
-  useThemePreference();
   const { chat, people, nameOf, actions } = useRowContext();
   const { author, authorName, authorColorIndex, replyTo } = message;
   return {

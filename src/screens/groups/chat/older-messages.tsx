@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { FailurePlate } from '@/screens/chat/notices/notice-plates';
 import { Button } from '@/ui/kit/controls/button';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -9,7 +8,6 @@ import type { OpenGroup } from './use-open-group';
 
 /** Above the oldest message: the way to those that only the server has. */
 export function OlderMessages({ group }: { group: OpenGroup }) {
-  useLanguage();
   const { chat, hasOlder, isLoadingOlder, historyError, isHistoryKnown } = group;
   // Where nothing older is to come, a failure is one of what is new: the next refresh mends it.
   if (!hasOlder && (isHistoryKnown || !historyError)) return null;

@@ -5,7 +5,6 @@ import { requestTogetherChat } from '@/chat/chat-requests';
 import { createGroupInvitations, type GroupInvitation, type GroupInvitations } from '@/chat/groups/runtime/invitations';
 import { useGroups, watchGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { arriveAtChat } from '@/screens/shell/arrivals';
 import { useHub } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/controls/button';
@@ -17,7 +16,6 @@ import { cardLooks } from '@/ui/kit/windows/card-looks';
 import { mediaViewerCount, useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { Unasked } from '@/ui/kit/windows/unasked';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
 /** Asks the user into groups, and tells what became of the own invitations. During a call it waits. */
@@ -68,8 +66,6 @@ type InvitationWindowProps = {
 
 /** There is no way around an answer. */
 function InvitationWindow({ invitation, names, isBusy, error, onAnswer }: InvitationWindowProps) {
-  useLanguage();
-  useThemePreference();
   const { title, direction } = invitation;
   return (
     <SequencedModal transparent animationType="fade" onRequestClose={() => {}}>

@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { Button } from '@/ui/kit/controls/button';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
@@ -11,7 +10,6 @@ import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useAskingClose } from '@/ui/kit/windows/ask-to-discard';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { GroupDescriptionInput, GroupTitleInput } from '../profile-inputs';
 import { GroupContactPicker } from '../window/contact-picker';
 import { GroupWindow } from '../window/group-window';
@@ -20,8 +18,6 @@ type CreateGroupProps = { onCreated: (groupId: string) => void; onClose: () => v
 
 /** Makes a common chat with some of the user's contacts. After a failure all that was typed is still there. */
 export function CreateGroup({ onCreated, onClose }: CreateGroupProps) {
-  useLanguage();
-  useThemePreference();
   const hub = useGroups(groups => groups.hub);
   const [title, setTitle] = useState('');
   const [description, setDescription] = useState('');

@@ -1,10 +1,8 @@
-import { LegendList } from '@legendapp/list/react-native';
 import { type ReactNode, useCallback, useMemo, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { canOpenGroup } from '@/chat/groups/members/access';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { normalizeNavigationQuery } from '@/model/contacts/contact-query';
 import { type Group, groupTitle } from '@/model/messages/groups/group-record';
 import { SearchField } from '@/ui/kit/controls/search-field';
@@ -13,9 +11,9 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { passingTaps } from '@/ui/kit/keyboard/passing-taps';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
+import { RowList } from '@/ui/kit/pages/row-list';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { CreateGroup } from './create-group';
 import { GroupRow } from './group-row';
@@ -31,8 +29,6 @@ const NO_GROUPS: readonly Group[] = [];
 
 /** The user's common chats, in the order in which something happened in them. */
 export function GroupList({ onOpen, createRequest, listHeader }: GroupListProps) {
-  useLanguage();
-  useThemePreference();
   const groups = useGroups(({ hub }) => hub?.groups) ?? NO_GROUPS;
   const error = useGroups(state => state.error);
   const [query, setQuery] = useState('');
@@ -78,12 +74,11 @@ export function GroupList({ onOpen, createRequest, listHeader }: GroupListProps)
   );
   return (
     <View style={styles.body}>
-      <LegendList
+      <RowList
         data={shown}
         keyExtractor={({ id }) => id}
         renderItem={row}
         estimatedItemSize={uiSize(72)}
-        recycleItems={false}
         // Else it would open below its head, which is measured after the rows.
         maintainVisibleContentPosition={false}
         ListHeaderComponent={header}
@@ -97,7 +92,6 @@ export function GroupList({ onOpen, createRequest, listHeader }: GroupListProps)
 }
 
 function NoGroups({ isSearch }: { isSearch: boolean }) {
-  useLanguage();
   return (
     <View aria-live="polite" style={[styles.empty, !isSearch && styles.belowHint]}>
       <Icon name={isSearch ? 'search' : 'people'} size={54} color={colors.blue} />

@@ -1,10 +1,8 @@
-import { memo } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { groupLifecycleLabel } from '@/chat/groups/members/access';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { attachmentLabel } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { previewText } from '@/model/activities/packet-text';
 import { type Group, groupTitle } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
@@ -16,7 +14,7 @@ import { Avatar } from '@/ui/kit/people/avatar';
 import { CountBadge } from '@/ui/kit/text/count-badge';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { memo } from '@/ui/theme/look';
 import { colors } from '@/ui/theme/themed-styles';
 
 type GroupRowProps = {
@@ -28,8 +26,6 @@ type GroupRowProps = {
 
 /** A common chat in the list: what was said there last, and how much is unread. Drawn again only when that changes. */
 export const GroupRow = memo(function GroupRow({ group, onOpen, isExample }: GroupRowProps) {
-  useLanguage();
-  useThemePreference();
   const target = useTutorialTarget('group', isExample);
   const { id, photo } = group;
   const { unread, last, title } = useGroups(({ hub }) => {

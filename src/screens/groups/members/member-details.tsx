@@ -3,7 +3,6 @@ import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { presenceLabel } from '@/chat/presence-labels';
 import { failureText } from '@/core/i18n/failure-text';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import { placeCall } from '@/screens/calls/place-call';
 import { ContactDetails } from '@/screens/contact/card/contact-details';
@@ -27,7 +26,6 @@ type GroupContactDetailsProps = {
 /** The card of somebody in a group, who needn't be a contact. */
 export function GroupContactDetails(props: GroupContactDetailsProps) {
   const { hub, groupId, publicKey, name, onClose, onNavigate = onClose, onError } = props;
-  useLanguage();
   const [profile] = useState(() => leaseGroupProfile(hub));
   const isActing = useRef(false);
   const isShown = useShown();

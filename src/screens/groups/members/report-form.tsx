@@ -2,7 +2,6 @@ import { useEffect, useState } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import {
   MODERATION_REASONS,
   MODERATION_TEXT_LIMIT,
@@ -17,7 +16,6 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
 type ReportUserProps = Pick<ModerationRequest, 'groupId' | 'groupEpoch' | 'target'> & {
@@ -41,8 +39,6 @@ const NOT_SENT = 'Не удалось отправить обращение. П�
 export function ReportUser(props: ReportUserProps) {
   const { groupId, groupEpoch, target, name, randomId, assertAvailable, send, onBack, onClose, onBusy, onWritten } =
     props;
-  useLanguage();
-  useThemePreference();
   const [submission] = useState(() => new ModerationSubmission(randomId));
   const [reason, setReason] = useState<ModerationReason>();
   const [text, setText] = useState('');

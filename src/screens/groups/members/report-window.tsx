@@ -3,7 +3,6 @@ import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { hex } from '@/core/crypto/codecs';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { memberEpoch } from '@/model/messages/groups/group-record';
 import type { ModerationRequest } from '@/net/api/records/moderation';
 import { Button } from '@/ui/kit/controls/button';
@@ -27,7 +26,6 @@ const CHANGED = 'Состав чата или профиль изменился.
 
 /** A complaint about a member, who may leave while it is being written. */
 export function GroupReportUser({ hub, groupId, publicKey, name, onClose }: GroupReportUserProps) {
-  useLanguage();
   const [isBusy, setBusy] = useState(false);
   const [isWritten, setWritten] = useState(false);
   const close = useAskingClose(isWritten, onClose);

@@ -4,7 +4,6 @@ import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { canManageGroup } from '@/chat/groups/members/access';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
 import { PhotoPicker } from '@/screens/people/pictures/photo-picker';
 import { Button } from '@/ui/kit/controls/button';
@@ -35,7 +34,6 @@ export function GroupProfileCover(props: GroupProfileCoverProps) {
 }
 
 function Cover({ hub, group, disabled = false, onError, children }: GroupProfileCoverProps) {
-  useLanguage();
   const { id, hasCover, coverRevision: revision = 0 } = group;
   const isShown = group.state === 'active' && memberEpoch(group, hub.publicKey) !== undefined && hasCover === true;
   const mayEdit = canManageGroup(group, hub.publicKey);

@@ -2,7 +2,6 @@ import { useMemo, useState } from 'react';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { ContactFileAction } from '@/screens/actions/files/file-actions';
 import type { ChatFileEntry } from '@/screens/contact/files/chat-files';
@@ -25,7 +24,6 @@ type GroupFileArchiveProps = {
 
 /** The files of a group, and the one that is looked at. */
 export function GroupFileArchive({ chat, files, nameOf, onLocate, onForward }: GroupFileArchiveProps) {
-  useLanguage();
   const { messages, removed, hasOlder, isLoading, error } = useGroups(() => ({
     messages: chat.messages,
     removed: chat.removedMediaKeys,

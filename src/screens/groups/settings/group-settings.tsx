@@ -5,7 +5,6 @@ import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { canManageGroup } from '@/chat/groups/members/access';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import type { Group } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
@@ -21,7 +20,6 @@ import { SectionText, SectionTypography } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { askToDiscard } from '@/ui/kit/windows/ask-to-discard';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { useShownPeople } from '../chat/people';
 import { GroupContactDetails } from '../members/member-details';
@@ -70,8 +68,6 @@ type SettingsProps = GroupSettingsProps & { hub: GroupHub; group: Group; chat: G
 
 function Settings(props: SettingsProps) {
   const { hub, group, onClose, onExit } = props;
-  useLanguage();
-  useThemePreference();
   const { id, members, muted = false } = group;
   const [error, say] = useNotice();
   const { isBusy, run: runTask } = useTask();
@@ -256,7 +252,6 @@ function Files({ chat, nameOf, isOpen, onOpen, onLocate, onForward }: FilesProps
 type QuestionProps = { confirmation: Confirmation; isBusy: boolean; onConfirm: () => void; onCancel: () => void };
 
 function Question({ confirmation: { detail, isDangerous }, isBusy, onConfirm, onCancel }: QuestionProps) {
-  useLanguage();
   return (
     <View style={settingsLooks.card}>
       <SectionText style={g.body}>{detail}</SectionText>

@@ -2,7 +2,6 @@ import { StyleSheet, View } from 'react-native';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { canWriteGroup, groupLifecycleLabel } from '@/chat/groups/members/access';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Group } from '@/model/messages/groups/group-record';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -22,7 +21,6 @@ type LeavingActionsProps = {
 
 /** The ways out of a group: to end it for everybody, to clear it, to leave. */
 export function LeavingActions({ hub, group, isAdmin, isSoleAdmin, isBusy, ask, onExit }: LeavingActionsProps) {
-  useLanguage();
   const { id, secureLifecycle } = group;
   const canWrite = canWriteGroup(group);
   const isClosing = secureLifecycle?.state === 'closing';

@@ -1,8 +1,6 @@
-import { memo } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { lastSeenLabel } from '@/chat/presence-labels';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import type { GroupMember, PendingGroupMember } from '@/model/messages/groups/group-record';
 import { useHub } from '@/screens/shell/messenger-context';
@@ -13,7 +11,7 @@ import { Avatar } from '@/ui/kit/people/avatar';
 import { groupMemberColor } from '@/ui/kit/people/member-color';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { memo } from '@/ui/theme/look';
 import { colors } from '@/ui/theme/themed-styles';
 import type { ShownPerson } from '../chat/people';
 import { settingsLooks, settingsStyles } from './settings-action';
@@ -37,8 +35,6 @@ type GroupMemberRowProps = {
 /** A member of a group. It is drawn again only when something of its own has changed. */
 export const GroupMemberRow = memo(function GroupMemberRow(props: GroupMemberRowProps) {
   const { member, shown, isOwn, isOnline, isBusy, isRoleFixed, changeRole, remove } = props;
-  useLanguage();
-  useThemePreference();
   const { publicKey, colorIndex } = member;
   const { name, photo, profilePhoto, isContact } = shown;
   const lastSeen = useHub(hub =>
@@ -151,8 +147,6 @@ function MemberTool({ icon, color, label, name, disabled, onPress }: MemberToolP
 
 /** Somebody who was invited and hasn't answered. */
 export function PendingMemberRow({ member }: { member: PendingGroupMember }) {
-  useLanguage();
-  useThemePreference();
   const contact = useContact(member.publicKey);
   const name = contact?.name || member.name;
   return (

@@ -1,7 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Group, GroupMember, PendingGroupMember } from '@/model/messages/groups/group-record';
 import { Button } from '@/ui/kit/controls/button';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
@@ -32,7 +31,6 @@ type MembersCardProps = {
 
 /** Who is in the group. Administrators add and remove people here, and choose others. */
 export function MembersCard({ hub, group, pending, shown, nameOf, isAdmin, isBusy, ask, ...props }: MembersCardProps) {
-  useLanguage();
   const { id, members } = group;
   const changeRole = useSteadyHandler((member: GroupMember) =>
     ask(confirmRole(hub, id, member, nameOf(member.publicKey))),

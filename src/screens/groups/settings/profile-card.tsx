@@ -2,13 +2,11 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { canWriteGroup } from '@/chat/groups/members/access';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Group } from '@/model/messages/groups/group-record';
 import { Button } from '@/ui/kit/controls/button';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { GroupDescriptionInput, GroupTitleInput } from '../profile-inputs';
 import { GroupProfileCover } from './cover-editor';
@@ -33,8 +31,6 @@ type GroupProfileCardProps = {
 /** What a group looks like and is called. */
 export function GroupProfileCard(props: GroupProfileCardProps) {
   const { hub, group, isAdmin, isBusy, draft, onDraft, run, onError } = props;
-  useLanguage();
-  useThemePreference();
   const { id, description, photo, members } = group;
   const { isDescribing = false } = draft;
   const typed = { title: group.title, description, ...draft };

@@ -2,7 +2,6 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 type SettingsActionProps = {
@@ -19,7 +18,6 @@ type SettingsActionProps = {
 /** Something that can be done with a group: a line, or a tile. */
 export function SettingsAction(props: SettingsActionProps) {
   const { label, icon, onPress, disabled = false, danger = false, large = false } = props;
-  useThemePreference();
   const color = danger ? colors.red : colors.blue;
   const surface = { backgroundColor: danger ? colors.softErrorSurface : colors.blueLight };
   return (

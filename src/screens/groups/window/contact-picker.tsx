@@ -1,7 +1,6 @@
-import { memo, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useContacts } from '@/model/contacts/use-account';
 import { PersonSearch } from '@/screens/actions/shared/person-row';
@@ -13,7 +12,7 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { memo } from '@/ui/theme/look';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 type GroupContactPickerProps = {
@@ -30,8 +29,6 @@ type GroupContactPickerProps = {
 /** Chooses some of the user's contacts. Whoever is chosen stays so when the search hides them. */
 export function GroupContactPicker(props: GroupContactPickerProps) {
   const { excluded, selected, onChange, disabled = false, limit, compact = false } = props;
-  useLanguage();
-  useThemePreference();
   const { value: contacts, isUnreadable } = useContacts();
   const [query, setQuery] = useState('');
   const isContact = (person: Contact) => contacts?.some(({ publicKey }) => publicKey === person.publicKey);
@@ -92,7 +89,6 @@ type ContactRowProps = {
 
 const ContactRow = memo(function ContactRow(props: ContactRowProps) {
   const { contact, isChosen, isDisabled, isCompact, onToggle } = props;
-  useThemePreference();
   const { name, photo, profilePhoto, publicKey } = contact;
   const toggle = () => {
     if (!isDisabled) onToggle(contact);

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { groupProps } from '@/ui/kit/controls/group-props';
 import type { Notice } from '@/ui/kit/hooks/use-task';
 import { CloseButton } from '@/ui/kit/icons/icon-button';
@@ -14,7 +13,6 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
 import { cardLooks } from '@/ui/kit/windows/card-looks';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 type GroupWindowProps = {
@@ -40,8 +38,6 @@ type GroupWindowProps = {
 export function GroupWindow(props: GroupWindowProps) {
   const { title, onClose, busy = false, compact = false, smallWindow = false, headerAction, children } = props;
   const { visible = true, onDismiss, failure, footer } = props;
-  useLanguage();
-  useThemePreference();
   const viewport = useComposerViewport();
   const close = () => {
     if (!busy) onClose();

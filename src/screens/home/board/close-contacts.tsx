@@ -1,7 +1,6 @@
 import { type ReactElement, type ReactNode, type Ref, useCallback, useMemo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ContactSection } from '@/model/contacts/contact-order';
 import type { Contact } from '@/model/contacts/contact-record';
 import type { ContactRemovalRequest } from '@/screens/people/removal/contact-removal';
@@ -50,7 +49,6 @@ const NOBODY: ReadonlySet<string> = new Set();
 
 /** The people one is close to: favourites as cards, the others in a list below them. */
 export function CloseContacts(props: CloseContactsProps) {
-  useLanguage();
   const theme = useThemePreference();
   const { contacts, searching, availableWidth, favoriteBusy, listHeader, listFooter, listScrollRef } = props;
   const blocked = useHub(hub => hub?.blocked) ?? NOBODY;

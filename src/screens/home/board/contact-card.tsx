@@ -1,6 +1,6 @@
-import { memo, useSyncExternalStore } from 'react';
+import { useSyncExternalStore } from 'react';
 import { alertPreferences, watchAlertPreferences } from '@/ui/sounds/alert-preferences';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { memo } from '@/ui/theme/look';
 import { colors } from '@/ui/theme/themed-styles';
 import { ContactGesture } from '../drag/contact-gesture';
 import { ContactFace, type ContactFaceProps } from './contact-face';
@@ -16,7 +16,6 @@ const soundSetting = () => alertPreferences().sound;
 
 /** A contact of the board with all that can be done with it. It is drawn again when something of its own changes. */
 export const ContactCard = memo(function ContactCard({ isRevealed, isDisabled, ...face }: ContactCardProps) {
-  useThemePreference();
   const isSoundOn = useSyncExternalStore(watchAlertPreferences, soundSetting, soundSetting);
   const { contact, sizes, place, canMove, actions } = face;
   const { publicKey, name, notificationSound = isSoundOn } = contact;

@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { ContactRing } from '@/screens/people/pictures/contact-ring';
 import { useHub } from '@/screens/shell/messenger-context';
@@ -9,7 +8,6 @@ import { hintProps } from '@/ui/kit/controls/hint-props';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { ContactStatus } from './contact-status';
 import { ContactVoiceButton } from './contact-voice-button';
@@ -49,8 +47,6 @@ export function ContactFace({
   isSaving,
   actions,
 }: ContactFaceProps) {
-  useLanguage();
-  useThemePreference();
   const { publicKey, name } = contact;
   const isBlocked = useHub(hub => !!hub?.blocked.has(publicKey));
   const isCard = sizes !== undefined;
@@ -137,7 +133,6 @@ export function ContactFace({
 type PictureProps = { contact: Contact; size: number; isPlain: boolean; onPress: () => void };
 
 function Picture({ contact, size, isPlain, onPress }: PictureProps) {
-  useLanguage();
   const { publicKey, name, photo, service } = contact;
   const isTouchable = !isPlain && service !== 'support';
   return (

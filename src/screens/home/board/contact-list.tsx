@@ -1,4 +1,4 @@
-import { LegendList, type LegendListRef } from '@legendapp/list/react-native';
+import type { LegendListRef } from '@legendapp/list/react-native';
 import {
   type ReactElement,
   type ReactNode,
@@ -14,6 +14,7 @@ import { Animated, type GestureResponderEvent, type ScrollView, StyleSheet, View
 import type { Contact } from '@/model/contacts/contact-record';
 import { appState } from '@/platform/app-state';
 import { passingTaps } from '@/ui/kit/keyboard/passing-taps';
+import { RowList } from '@/ui/kit/pages/row-list';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { ContactDragContext, createVirtualContactDrag, type VirtualContactDrag } from '../drag/contact-drag';
 import { useStillList } from '../drag/use-still-list';
@@ -68,19 +69,17 @@ export function ContactFlatList({ ref, contacts, draw, drawLifted, recorder, hea
   return (
     <ContactDragContext.Provider value={drag}>
       <View ref={viewport} collapsable={false} {...touchesOf(drag)} style={styles.viewport}>
-        <LegendList
+        <RowList
           ref={list}
           refScrollView={scroll}
           {...stillness}
           data={contacts}
           keyExtractor={keyOf}
           renderItem={useCallback(({ item, index }: { item: Contact; index: number }) => draw(item, index), [draw])}
-          extraData={draw}
           // Else the finger would lose what it touches.
           alwaysRender={lifted && { keys: [lifted.id] }}
           drawDistance={DRAWN_AHEAD}
           estimatedItemSize={uiSize(77)}
-          recycleItems={false}
           // Else it would open below the favourites: they are measured after the rows.
           maintainVisibleContentPosition={false}
           {...place}

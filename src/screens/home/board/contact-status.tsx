@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { RecordingIndicator } from '@/screens/media/recording/recording-indicator';
 import { useContactRecording } from './contact-recorder';
@@ -8,7 +7,6 @@ import { PresenceLine, StatusText } from './presence';
 
 /** The line below a name: whether the contact is there, or what is being recorded for them. */
 export function ContactStatus({ contact, isCentred }: { contact: Contact; isCentred: boolean }) {
-  useLanguage();
   const { phase, visual } = useContactRecording(contact.publicKey);
   if (phase === 'processing') return <StatusText isCentred={isCentred}>{t('Отправляем…')}</StatusText>;
   if (phase !== 'listening') return <PresenceLine contact={contact} isCentred={isCentred} />;

@@ -1,7 +1,6 @@
 import { useContext, useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { canCall, placeCall } from '@/screens/calls/place-call';
 import { keyPress } from '@/screens/media/recording/key-press';
@@ -12,7 +11,6 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { ContactDragContext } from '../drag/contact-drag';
 import { ContactRecorderContext, useContactRecording } from './contact-recorder';
@@ -27,8 +25,6 @@ type ContactVoiceButtonProps = {
 
 /** Calls a contact by two taps, and sends them what is said while it is held. */
 export function ContactVoiceButton({ contact, isCard, hasText }: ContactVoiceButtonProps) {
-  useLanguage();
-  useThemePreference();
   const { publicKey, name } = contact;
   const messenger = useMessengerSource();
   const recorder = useContext(ContactRecorderContext);

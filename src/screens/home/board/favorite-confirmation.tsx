@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { Button } from '@/ui/kit/controls/button';
 import { QuestionWindow } from '@/ui/kit/windows/question-window';
@@ -22,7 +21,6 @@ const removing = {
 
 /** Asks before the contact becomes a favourite, or is none any more. It closes once that has worked. */
 export function FavoriteConfirmation({ contact, onConfirm, onClose }: FavoriteConfirmationProps) {
-  useLanguage();
   const texts = contact.favorite ? removing : adding;
   const { isBusy, notice, answer } = useAnswer(onClose, () => texts.failure);
   return (

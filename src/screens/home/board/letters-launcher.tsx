@@ -1,13 +1,11 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { openSocial } from '@/chat/letters/social-runtime';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useSocialHomePreference } from '@/ui/theme/social-home-preference';
 import { SurfaceGradient } from '@/ui/theme/surface-gradient';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 /** Leads from the home screen to the letters, for those who want that. */
@@ -16,8 +14,6 @@ export function SocialLauncher() {
 }
 
 export function AndroidSocialLauncherCard({ onPress }: { onPress: () => void }) {
-  useLanguage();
-  useThemePreference();
   const [title, invitation] = [t('Вместе'), t('Поводы поговорить с близкими')];
   return (
     <Pressable

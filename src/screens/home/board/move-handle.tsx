@@ -1,10 +1,8 @@
 import { useContext } from 'react';
 import { type GestureResponderEvent, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { ContactDragContext } from '../drag/contact-drag';
 
@@ -26,8 +24,6 @@ type MoveHandleProps = {
  * place at a time.
  */
 export function MoveHandle({ id, name, place, count, onStep, style }: MoveHandleProps) {
-  useLanguage();
-  useThemePreference();
   const drag = useContext(ContactDragContext);
   const touches = {
     onStartShouldSetResponder: () => true,

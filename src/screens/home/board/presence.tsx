@@ -3,12 +3,10 @@ import { StyleSheet, View } from 'react-native';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { lastSeenLabel } from '@/chat/presence-labels';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useHub } from '@/screens/shell/messenger-context';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
 const TICK_MS = 15_000;
@@ -27,7 +25,6 @@ export function PresenceClock({ children }: { children: ReactNode }) {
 }
 
 function usePresenceText({ publicKey, service }: Contact): string {
-  useLanguage();
   const now = useContext(Now);
   return useHub(hub => {
     if (service === 'support') return t('В сети');
@@ -52,7 +49,6 @@ export function PresenceLine({ contact, isCentred }: { contact: Contact; isCentr
 
 /** Below a name; of a card it may take two lines. */
 export function StatusText({ isCentred, ...text }: { isCentred: boolean; testID?: string; children: string }) {
-  useThemePreference();
   return (
     <SectionText
       {...text}
@@ -64,7 +60,6 @@ export function StatusText({ isCentred, ...text }: { isCentred: boolean; testID?
 
 /** Whether a contact is there: a dot on the edge of their round picture, which is `size` wide. */
 export function PresenceDot({ contact, size }: { contact: Contact; size: number }) {
-  useThemePreference();
   const { publicKey, service } = contact;
   const state = useHub(hub => (isThere(hub, publicKey) ? hub?.presence.get(publicKey)?.state : undefined));
   const isOnline = service === 'support' || state === 'online';

@@ -1,10 +1,8 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 type SectionHeadingProps = {
@@ -19,8 +17,6 @@ type SectionHeadingProps = {
 
 /** The title of one part of the board. Its height never changes, or everything below would jump at a hold. */
 export function SectionHeading({ title, isArranged, isSaving, onFinish, children }: SectionHeadingProps) {
-  useLanguage();
-  useThemePreference();
   return (
     <View style={styles.row}>
       <View style={styles.words}>

@@ -2,7 +2,6 @@ import { StyleSheet, View } from 'react-native';
 import { useSocialRuntime } from '@/chat/letters/use-social-runtime';
 import type { HomeAlertCounts } from '@/chat/personal/messenger/home-alerts';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useHub } from '@/screens/shell/messenger-context';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { WrappingRow } from '@/ui/kit/light/wrapping-row';
@@ -27,7 +26,6 @@ type UnreadBadgeProps = { kind: BadgeKind; count: number; compact: boolean };
 
 /** How much of one kind a contact has sent that the user hasn't looked at. */
 export function UnreadBadge({ kind, count, compact }: UnreadBadgeProps) {
-  useLanguage();
   const { label, icon, color } = kinds[kind];
   const size = compact ? 20 : 22;
   return (

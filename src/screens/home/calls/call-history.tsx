@@ -1,11 +1,9 @@
-import { LegendList } from '@legendapp/list/react-native';
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { type CallLogEntry, isMissedCall } from '@/calls/state/call-log-entry';
 import { filterCallLogs } from '@/calls/state/call-log-filter';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { TutorialTarget } from '@/screens/shell/tutorial-targets';
@@ -14,11 +12,11 @@ import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { passingTaps } from '@/ui/kit/keyboard/passing-taps';
 import { g } from '@/ui/kit/pages/page-styles';
+import { RowList } from '@/ui/kit/pages/row-list';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useBackgroundDismiss } from '@/ui/kit/windows/background-tap';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { useListPlace } from '../home-view';
 import type { CallFilter } from './call-filter';
 import { CallRow } from './call-row';
@@ -47,8 +45,6 @@ const NO_CALLS: readonly CallLogEntry[] = [];
 export function CallHistory(props: CallHistoryProps) {
   const { contacts, filter, onFilter, say, notices } = props;
   const { query, missedOnly } = filter;
-  useLanguage();
-  useThemePreference();
   const messenger = useMessengerSource();
   const calls = useHub(hub => hub?.logs) ?? NO_CALLS;
   const missed = useHub(missedCalls);
@@ -139,14 +135,12 @@ export function CallHistory(props: CallHistoryProps) {
   );
   return (
     <View style={styles.body}>
-      <LegendList
+      <RowList
         data={shown}
         keyExtractor={callKey}
         renderItem={callRow}
-        extraData={callRow}
         drawDistance={DRAWN_AHEAD}
         estimatedItemSize={uiSize(75)}
-        recycleItems={false}
         // Else it would open below its head, which is measured after the rows.
         maintainVisibleContentPosition={false}
         {...place}

@@ -1,9 +1,7 @@
-import { memo } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { type CallLogEntry, isMissedCall } from '@/calls/state/call-log-entry';
 import { dateAndTime } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { canCall } from '@/screens/calls/place-call';
 import { SwipeContactRow } from '@/screens/people/rows/swipe-contact-row';
@@ -14,7 +12,7 @@ import { IconButton } from '@/ui/kit/icons/icon-button';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { memo } from '@/ui/theme/look';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { callHistorySummary } from './call-summary';
 
@@ -37,8 +35,6 @@ type CallRowProps = {
 /** A call of the list: who, how it ended, and when. */
 export const CallRow = memo(function CallRow(props: CallRowProps) {
   const { call, contact, isRevealed, isDisabled, onOpen, onCall, onFavorite, onReveal, onDelete } = props;
-  useLanguage();
-  useThemePreference();
   const isReachable = useHub(hub => canCall(hub, call.peer));
   const { name, incoming, video } = call;
   const { label, minutes } = callHistorySummary(call.reason, call.duration);

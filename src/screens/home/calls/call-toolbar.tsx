@@ -1,13 +1,11 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { FavoriteSwipeHint } from '@/screens/people/rows/favorite-hint';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { groupProps } from '@/ui/kit/controls/group-props';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 type CallHistoryToolbarProps = {
@@ -21,8 +19,6 @@ type CallHistoryToolbarProps = {
 
 /** Chooses which calls are shown, and clears their list. */
 export function CallHistoryToolbar({ missedOnly, onFilter, onClear, busy, hasRows }: CallHistoryToolbarProps) {
-  useLanguage();
-  useThemePreference();
   const canClear = hasRows && !busy;
   return (
     <View style={styles.bar}>

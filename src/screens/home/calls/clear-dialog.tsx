@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { QuestionWindow } from '@/ui/kit/windows/question-window';
 import { useAnswer } from '@/ui/kit/windows/use-answer';
@@ -15,7 +14,6 @@ const explain = () => 'Не удалось очистить список зво�
 
 /** Asks before the calls that are shown are deleted. It closes once that has worked. */
 export function CallHistoryClearConfirmation({ count, onConfirm, onClose }: CallHistoryClearConfirmationProps) {
-  useLanguage();
   const { isBusy, notice, answer } = useAnswer(onClose, explain);
   return (
     <QuestionWindow

@@ -2,7 +2,6 @@ import { type ReactNode, type Ref, useMemo, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { setBlocked } from '@/chat/personal/messenger/blocked-contacts';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { contactQueryMatcher } from '@/model/contacts/contact-query';
 import { AccountPanel } from '@/screens/account/entry/account-panel';
 import { ContactRemoval, type ContactRemovalRequest } from '@/screens/people/removal/contact-removal';
@@ -39,7 +38,6 @@ type BoardTabProps = Pick<
 export function BoardTab(props: BoardTabProps) {
   const { settings, contacts, query, onQuery, needsAccount, favorites, notices, pending } = props;
   const { onOpen, onFavorite, onDelete, onReorder, onSound } = props;
-  useLanguage();
   const messenger = useMessengerSource();
   const [removal, setRemoval] = useState<ContactRemovalRequest>();
   const canSignInAgain = useSignInOffer() !== undefined;

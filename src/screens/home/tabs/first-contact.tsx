@@ -1,17 +1,13 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
 /** Stands for the contacts of somebody who has none yet. */
 export function FirstContact() {
-  useLanguage();
-  useThemePreference();
   return (
     <View style={styles.words}>
       <Icon name="heart" size={54} color={colors.blue} />

@@ -1,16 +1,12 @@
 import { View } from 'react-native';
 import { clearLaunch } from '@/account/opening-link';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 
 /** For somebody who came by a contact's personal link. */
 export function PendingInvitation({ name, onOpen }: { name: string; onOpen: () => void }) {
-  useLanguage();
-  useThemePreference();
   return (
     <View style={g.card}>
       <SectionText accessibilityRole="header" style={g.heading}>

@@ -2,7 +2,6 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { sumOf, unreadGroups } from '@/android/push/badge/unread-sources';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useHub } from '@/screens/shell/messenger-context';
 import type { HomeTab } from '@/screens/shell/screen-properties';
 import { hintProps } from '@/ui/kit/controls/hint-props';
@@ -10,7 +9,6 @@ import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { CountBadge } from '@/ui/kit/text/count-badge';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { missedCalls } from '../calls/missed-calls';
 
@@ -38,8 +36,6 @@ type HomeTabBarProps = {
 };
 
 export function HomeTabBar({ tab: current, onSelect, bottomInset }: HomeTabBarProps) {
-  useLanguage();
-  useThemePreference();
   const missed = useHub(missedCalls);
   const unread = useGroups(({ hub }) => sumOf(unreadGroups(hub)));
   return (

@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Animated, Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { CameraView } from '@/platform/camera-view';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
@@ -60,7 +59,6 @@ export function CapturePicture({ capture, story }: { capture: Capture; story: bo
 
 /** Plays at once, and again at a tap: the screen has no room for a player's own controls. */
 function TakenVideo({ uri }: { uri: string }) {
-  useLanguage();
   const toggle = useRef<() => void>(null);
   const [isPlaying, setPlaying] = useState(false);
   return (
@@ -82,7 +80,6 @@ function TakenVideo({ uri }: { uri: string }) {
 
 /** Takes a photo, begins and ends a video, and begins again after a failure. */
 export function Shutter({ capture, disabled = false }: { capture: Capture; disabled?: boolean }) {
-  useLanguage();
   const { phase, mode, ready, start } = capture.camera;
   if (phase === 'error') {
     return (
@@ -119,7 +116,6 @@ export function RecordingClock({ elapsed }: { elapsed: number }) {
 
 /** As long as the camera is off for it, the reason stays: it may have come below a call. */
 export function CaptureError({ capture: { error, camera } }: { capture: Capture }) {
-  useLanguage();
   if (!error) return null;
   return (
     <TransientNotice accessibilityRole="alert" stays={camera.phase === 'error'} style={styles.error}>
@@ -146,7 +142,6 @@ export function RoundButton({ icon, label, disabled = false, onPress }: RoundBut
 
 /** From the camera at the back to the one in front, and back. */
 export function TurnButton({ capture }: { capture: Capture }) {
-  useLanguage();
   return (
     <RoundButton
       icon="switchCamera"
@@ -187,7 +182,6 @@ const HINT_MS = 7000;
 
 /** Points at what saves the story, for a while after there is one. Another key is another story. */
 export function StoryPublishHint({ readyKey, fontScale = 1 }: { readyKey: string | undefined; fontScale?: number }) {
-  useLanguage();
   const [over, setOver] = useState<string>();
   useEffect(() => {
     setOver(undefined);

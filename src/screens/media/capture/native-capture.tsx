@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { StoryQuality } from '@/net/api/records/story-quality';
 import { keyboard } from '@/platform/keyboard';
 import { useScreenInsets } from '@/platform/window-frame';
@@ -39,7 +38,6 @@ const GREEN = '#43c7a8';
 /** The camera that fills the window, for stories: one after the other, each with its words. */
 export function NativeCapture(props: NativeCaptureProps) {
   const { count = 0, recipients, quality, qualityError = '', onRetryQuality, pending, onView } = props;
-  useLanguage();
   const insets = useScreenInsets();
   const page = useStoryKeyboard(true);
   const capture = useCapture({ ...props, story: true, count, quality, qualityError });
@@ -131,7 +129,6 @@ export function NativeCapture(props: NativeCaptureProps) {
 }
 
 function CameraControls({ capture, hasQuality }: { capture: Capture; hasQuality: boolean }) {
-  useLanguage();
   const { mode } = capture.camera;
   const modes = [
     { id: 'photo', title: t('Фото'), label: t('Режим фото') },
@@ -167,7 +164,6 @@ type PreviewControlsProps = {
 };
 
 function PreviewControls({ capture, recipients, hasQuality, onFocus }: PreviewControlsProps) {
-  useLanguage();
   const { isBusy, isCallBusy, isFull, isHd, caption } = capture;
   const isOff = isBusy || isCallBusy;
   const canSend = !isOff && !isFull && hasQuality;

@@ -2,7 +2,6 @@ import { StyleSheet, View } from 'react-native';
 import { Path, Svg } from 'react-native-svg';
 import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useScreenInsets, useWindowSize } from '@/platform/window-frame';
 import { Button } from '@/ui/kit/controls/button';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -30,7 +29,6 @@ const NARROWEST = uiSize(230);
 
 /** Records a round video message, over the chat. */
 export function ReelRecorder({ confirmLabel, onClose, onRecorded }: ReelRecorderProps) {
-  useLanguage();
   const insets = useScreenInsets();
   const { width, height } = useWindowSize();
   const capture = useCapture({

@@ -1,7 +1,6 @@
 import { useCallback, useSyncExternalStore } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import {
   type MediaReceiveReference,
   observeMediaReceiveProgress,
@@ -36,7 +35,6 @@ export function MediaReceiveProgress({
   isTile = false,
   trackedOnly = false,
 }: MediaReceiveProgressProps) {
-  useLanguage();
   const watch = useCallback(
     (changed: () => void) =>
       observeMediaReceiveProgress(source, { from, id, ...(author && { author }) }, changed, nothing),

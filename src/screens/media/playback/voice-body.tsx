@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { PlainPress } from '@/ui/kit/light/plain-press';
 import { PlainView } from '@/ui/kit/light/plain-view';
@@ -52,7 +51,6 @@ export function AndroidVoiceMessageBody({
   onSpeed,
   onRetry,
 }: VoiceBodyProps) {
-  useLanguage();
   const play = useInnerPress(onPlay);
   const speed = useInnerPress(onSpeed);
   const retry = useInnerPress(onRetry);

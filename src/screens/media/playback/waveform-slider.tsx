@@ -2,7 +2,6 @@ import { useContext, useEffect, useRef, useState } from 'react';
 import { type GestureResponderEvent, StyleSheet } from 'react-native';
 import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { VoiceWaveform } from '@/model/letters/voice-waveform';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { Path, Svg } from '@/ui/kit/icons/svg';
@@ -31,7 +30,6 @@ type WaveformSliderProps = {
 
 /** The bars of a recording, coloured as far as it was heard. A finger on them moves the place. */
 export function WaveformSlider({ waveform, position, duration, disabled, onSeek }: WaveformSliderProps) {
-  useLanguage();
   const message = useContext(MessageMediaActionContext);
   const excludeSwipe = useExcludeSwipeReply();
   const [measuring, widthOf] = useTouchedWidth();

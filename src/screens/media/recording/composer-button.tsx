@@ -1,7 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { type GestureResponderEvent, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { appState } from '@/platform/app-state';
 import { hintProps } from '@/ui/kit/controls/hint-props';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
@@ -37,7 +36,6 @@ type ComposerActionButtonProps = {
 
 /** Sends the text of a composer, or records while the field is empty. */
 export function ComposerActionButton(props: ComposerActionButtonProps) {
-  useLanguage();
   const { hasText, starting, listening, paused, processing } = props;
   const isRecording = starting || listening;
   const sends = hasText && !isRecording && !processing;

@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useExcludeSwipeReply } from '@/ui/kit/windows/swipe-back';
@@ -20,7 +19,6 @@ type EnvelopeVoiceRecorderProps = {
 
 /** Records a voice message outside of a composer, for a letter or an answer. */
 export function EnvelopeVoiceRecorder({ recorder, disabled, sendLabel }: EnvelopeVoiceRecorderProps) {
-  useLanguage();
   const { hasRecording, paused, processing, atLimit } = recorder;
   const hint = processing ? 'Сохраняем…' : 'Удерживайте для записи. Отпустите, чтобы поставить на паузу.';
   return (

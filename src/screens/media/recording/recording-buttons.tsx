@@ -1,6 +1,5 @@
 import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { TutorialTarget } from '@/screens/shell/tutorial-targets';
 import type { IconName } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
@@ -8,14 +7,12 @@ import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { colors } from '@/ui/theme/themed-styles';
 
 export function VoiceRecordingCancel({ onPress }: { onPress: () => void }) {
-  useLanguage();
   return <RecordingButton label={t('Удалить аудиозапись')} icon="close" size={23} onPress={onPress} />;
 }
 
 type VoiceRecordingSendProps = { onPress: () => void; disabled: boolean; label?: string };
 
 export function VoiceRecordingSend({ onPress, disabled, label }: VoiceRecordingSendProps) {
-  useLanguage();
   return (
     <RecordingButton
       label={label ?? t('Отправить аудиозапись')}
@@ -30,7 +27,6 @@ export function VoiceRecordingSend({ onPress, disabled, label }: VoiceRecordingS
 
 /** Opens the recorder of round videos. */
 export function ReelButton({ disabled, onPress }: { disabled: boolean; onPress: () => void }) {
-  useLanguage();
   return (
     <TutorialTarget kind="reel" enabled={!disabled}>
       <RecordingButton

@@ -1,8 +1,9 @@
-import { memo, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { files } from '@/platform/files';
 import { pictures } from '@/platform/pictures';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { FillingPicture } from '@/ui/kit/light/filling-picture';
+import { memo } from '@/ui/theme/look';
 
 /** A small file can unfold to more points than a device has memory for. */
 const MOST_PIXELS = 100_000_000;

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { StatusBar, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { CONTROLS_FILL_SCREEN, VideoView, type VideoViewProps } from '@/platform/video-view';
 import { useScreenInsets } from '@/platform/window-frame';
 import { IconButton } from '@/ui/kit/icons/icon-button';
@@ -9,7 +8,6 @@ import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 
 /** A video with the device's own controls, with which it can fill the screen and be muted. Those of a phone do neither. */
 export function ControlledVideo(props: Omit<VideoViewProps, 'hasControls'>) {
-  useLanguage();
   const insets = useScreenInsets();
   const [isFull, setFull] = useState(false);
   const [isMuted, setMuted] = useState(false);

@@ -4,7 +4,6 @@ import type { PlaybackClaim } from '@/basics/playback-claim';
 import { inspectNativeVideo } from '@/chat/media/prepare/native-video';
 import { ORDINARY_VIDEO_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { VideoStatus } from '@/platform/video-status';
 import { VideoView } from '@/platform/video-view';
 import { useCallBusy } from '@/screens/shell/messenger-context';
@@ -74,7 +73,6 @@ export function NativeVideo(props: NativeVideoProps) {
 
 function Video(props: NativeVideoProps) {
   const { uri, preview = false, round = false, inline = false, autoPlay = false, suspended = false } = props;
-  useLanguage();
   const isRoundPlay = round && !preview;
   const isHeld = useCallBusy() || suspended;
   const [video, status] = useVideo(uri, {
@@ -116,7 +114,6 @@ function Video(props: NativeVideoProps) {
 }
 
 function Failure({ onClose }: { onClose: (() => void) | undefined }) {
-  useLanguage();
   return (
     <View style={styles.failure}>
       <SectionText accessibilityRole="alert" style={styles.words}>

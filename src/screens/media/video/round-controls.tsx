@@ -3,7 +3,6 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { Circle, Svg } from 'react-native-svg';
 import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { VideoStatus } from '@/platform/video-status';
 import { Icon } from '@/ui/kit/icons/icon';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -15,7 +14,6 @@ type RoundControlsProps = { status: VideoStatus; onPress: () => void; onLongPres
 
 /** How far a round video was seen, around it. All of it is the button. */
 export function RoundControls({ status, onPress, onLongPress }: RoundControlsProps) {
-  useLanguage();
   const { isPlaying, hasEnded, position, duration } = status;
   const isHeld = useRef(false);
   const seen = hasEnded ? 1 : reelProgress(position, duration);

@@ -3,7 +3,6 @@ import { Animated, ScrollView, StatusBar, StyleSheet, View } from 'react-native'
 import { type Attachment, attachmentCaption, fileSize } from '@/core/formats/attachment';
 import { language, t } from '@/core/i18n/language';
 import { secondMeanings } from '@/core/i18n/second-meanings.words';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useScreenInsets } from '@/platform/window-frame';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
@@ -58,7 +57,6 @@ type NativeMediaViewerProps = {
 /** A photo, video or file over everything else. */
 export function NativeMediaViewer(props: NativeMediaViewerProps) {
   const { uri, meta, celebration = false, fullscreenVideo = false, navigation, backSwipe = false, ratio, spot } = props;
-  useLanguage();
   const insets = useScreenInsets();
   const motion = useViewerMotion();
   const stage = useRef<Box>(undefined);
@@ -202,7 +200,6 @@ export function NativeMediaViewer(props: NativeMediaViewerProps) {
 }
 
 function Photo({ uri, name, onRatio }: { uri: string; name: string; onRatio: (ratio: number) => void }) {
-  useLanguage();
   const [hasFailed, setFailed] = useState(false);
   if (!hasFailed) {
     return (
@@ -219,7 +216,6 @@ function Photo({ uri, name, onRatio }: { uri: string; name: string; onRatio: (ra
 }
 
 function FileFacts({ meta: { name, bytes }, onPlaced }: { meta: ViewedFile; onPlaced: (box: Box) => void }) {
-  useLanguage();
   return (
     <View onLayout={({ nativeEvent }) => onPlaced(nativeEvent.layout)} style={[styles.full, styles.middle]}>
       <Icon name="file" size={48} color="#ffffff" />

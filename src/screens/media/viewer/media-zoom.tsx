@@ -9,7 +9,6 @@ import {
   type ViewStyle,
 } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { appState } from '@/platform/app-state';
 import { placeOf } from '@/platform/view-place';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
@@ -77,7 +76,6 @@ const GAP = uiSize(16);
 export function NativeMediaZoom(props: NativeMediaZoomProps) {
   const { page, image = false, hasControls = false, onTap, motion, showControls = true } = props;
   const { previous, next, busy = false } = props.navigation ?? {};
-  useLanguage();
   const isStill = useReducedMotion();
   const excludeSwipe = useExcludeSwipeReply();
   const stage = useRef<View>(null);
@@ -306,7 +304,6 @@ type ZoomButtonsProps = {
 };
 
 function ZoomButtons({ scale, zoom, opacity, top = uiSize(8), right = uiSize(8) }: ZoomButtonsProps) {
-  useLanguage();
   const button = (label: string, sign: string, next: number, disabled = false) => (
     <Pressable
       accessibilityRole="button"

@@ -2,7 +2,6 @@ import { useRef, useState, useSyncExternalStore } from 'react';
 import { type GestureResponderEvent, Pressable, StyleSheet, View } from 'react-native';
 import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -23,7 +22,6 @@ type VideoBarProps = {
 
 /** Plays, moves and mutes a full-screen video. */
 export function VideoBar({ playback, onUse, onScrub }: VideoBarProps) {
-  useLanguage();
   const video = useSyncExternalStore(playback.watch, playback.read, playback.read);
   const isOff = !video || video.failed;
   const use = (work: (() => void) | undefined) => () => {
@@ -66,7 +64,6 @@ type SeekBarProps = {
 
 /** How far a video is, and the way to another moment of it. */
 export function SeekBar({ position, duration, disabled, onSeek, onScrub, color = '#ffffff' }: SeekBarProps) {
-  useLanguage();
   const excludeSwipe = useExcludeSwipeReply();
   const [scrubbed, setScrubbed] = useState<number>();
   const bar = useRef({ left: 0, width: 0 });

@@ -47,7 +47,6 @@ type ViewerFooterProps = {
 };
 
 export function ViewerFooter({ navigation, disabled, onForward, onDelete }: ViewerFooterProps) {
-  useLanguage();
   if (!navigation && !onForward && !onDelete) return null;
   const { previous, next, busy = false, error = '' } = navigation ?? {};
   return (

@@ -1,7 +1,6 @@
 import { type ReactNode, useContext } from 'react';
 import { StyleSheet } from 'react-native';
 import { attachmentCaption } from '@/core/formats/attachment';
-import { useLanguage } from '@/core/i18n/use-language';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { PlainView } from '@/ui/kit/light/plain-view';
 import { WhenStill } from '@/ui/kit/light/when-still';
@@ -36,7 +35,6 @@ type AttachmentFrameProps = MessageBubbleProps & {
 
 /** The body of a message with a photo, a video or a file: the media, and below them what was written with them. */
 export function AttachmentFrame(props: AttachmentFrameProps) {
-  useLanguage();
   const isSelecting = useContext(MessageMediaActionContext)?.selecting;
   const { message, kind, aura, corners, meta, status, peerKey, mediaSource, previewContent, below } = props;
   if (kind.album) {

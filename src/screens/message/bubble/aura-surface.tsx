@@ -1,8 +1,9 @@
-import { memo, useId, useSyncExternalStore } from 'react';
+import { useId, useSyncExternalStore } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { Defs, LinearGradient, RadialGradient, Rect, Stop, Svg } from 'react-native-svg';
 import { chatAuraPreference, watchChatAuraPreference } from '@/ui/theme/chat-aura-preference';
 import { type ChatAuraStyle, chatAuraStyle } from '@/ui/theme/chat-auras';
+import { memo } from '@/ui/theme/look';
 import { useThemePreference } from '@/ui/theme/theme-preference';
 
 /** How bubbles of this side look in the chosen aura. */

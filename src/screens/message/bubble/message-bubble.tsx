@@ -1,8 +1,7 @@
-import { Fragment, memo, type ReactNode, useContext, useMemo } from 'react';
+import { Fragment, type ReactNode, useContext, useMemo } from 'react';
 import { StyleSheet, View, type ViewProps, type ViewStyle } from 'react-native';
 import { usePart } from '@/basics/use-part';
 import { language, t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { readableText } from '@/model/activities/packet-text';
 import type { AnyMessage, ReplyReference } from '@/model/messages/message-records';
 import { VoiceMessagePlayer } from '@/screens/media/playback/voice-player';
@@ -11,6 +10,7 @@ import { PlainView } from '@/ui/kit/light/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { ChatAuraStyle } from '@/ui/theme/chat-auras';
+import { memo } from '@/ui/theme/look';
 import { sharedStyle } from '@/ui/theme/shared-style';
 import { SurfaceGradient } from '@/ui/theme/surface-gradient';
 import { colors } from '@/ui/theme/themed-styles';
@@ -31,7 +31,6 @@ import { type ToolMessage, useToolMessage } from './tool-message';
 
 /** One message, whatever it holds. */
 export const MessageBubble = memo(function MessageBubble(given: MessageBubbleProps) {
-  useLanguage();
   const { card, filling, below, open, namesQuoted = false } = useToolMessage(given.message);
   const hasCard = card !== undefined;
   // A card takes the place of a photo or video as well.
@@ -134,7 +133,6 @@ function HeadOfFilled({ children }: { children: ReactNode }) {
 }
 
 function ForwardedMark({ isOnPicture }: { isOnPicture: boolean }) {
-  useLanguage();
   const color = isOnPicture ? '#ffffff' : colors.text;
   return (
     <View style={styles.forwarded}>
@@ -154,7 +152,6 @@ function Quote({
   onQuotePress,
   isOnPicture,
 }: MessageBubbleProps & { reply: ReplyReference; isOnPicture: boolean }) {
-  useLanguage();
   const quote = useTrueQuote(reply, message);
   const { author, story } = reply;
   const nameOf = usePart(useContext(QuotedChatContext), chat => chat.nameOf);

@@ -1,11 +1,10 @@
-import { memo } from 'react';
 import { StyleSheet, type ViewProps } from 'react-native';
 import { albumMessageStatus } from '@/core/formats/image-album';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { PlainView } from '@/ui/kit/light/plain-view';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { memo } from '@/ui/theme/look';
 import { sharedStyle } from '@/ui/theme/shared-style';
 import { colors } from '@/ui/theme/themed-styles';
 import { ClockText } from './clock-text';
@@ -61,7 +60,6 @@ export function MessageState({
   isLarge = false,
   size,
 }: Pick<MetaLineProps, 'message' | 'album' | 'size'> & Partial<Pick<MetaLineProps, 'isLarge'>>) {
-  useLanguage();
   const isStopped = 'mediaV2SendCancelled' in message && !!message.mediaV2SendCancelled;
   if ((message.secureFailure || isStopped) && message.status === 'pending') {
     const isCancelled = message.secureFailure === 'cancelled';

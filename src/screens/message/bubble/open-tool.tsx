@@ -1,7 +1,6 @@
 import { useContext } from 'react';
 import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useInnerPress } from '@/screens/media/playback/inner-press';
 import { PlainPress } from '@/ui/kit/light/plain-press';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -11,7 +10,6 @@ import { CanOpenTools } from './tool-message';
 
 /** Leads from words about a place on a photo to that photo. */
 export function OpenTool({ onPress }: { onPress: () => void }) {
-  useLanguage();
   const press = useInnerPress(onPress);
   const disabled = !useContext(CanOpenTools);
   const label = t('Открыть «Покажи где»');

@@ -1,7 +1,6 @@
 import { useContext } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { type MessageReactions, REACTIONS, type ReactionValue } from '@/model/messages/reactions';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { PlainPress } from '@/ui/kit/light/plain-press';
@@ -20,7 +19,6 @@ type InsetProps = {
 
 /** The emoji under a personal message, and who chose them. */
 export function PersonalReactions({ reactions: { me, peer }, isInset }: { reactions: MessageReactions } & InsetProps) {
-  useLanguage();
   const chosen = REACTIONS.filter(emoji => me?.emoji === emoji || peer?.emoji === emoji);
   if (!chosen.length) return null;
   return (

@@ -1,8 +1,7 @@
-import { memo } from 'react';
 import type { MessageStatus } from '@/core/formats/message-status';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Circle, G, Path, Svg } from '@/ui/kit/icons/svg';
+import { memo } from '@/ui/theme/look';
 import { Ticks } from './ticks';
 
 type MessageReceiptProps = {
@@ -16,7 +15,6 @@ const TWO_TICKS = ['M2 10.5 6.2 14.7 15.5 5.4', 'M7 10.5 11.2 14.7 20.5 5.4'];
 
 /** What became of an own message. */
 export const MessageReceipt = memo(function MessageReceipt({ status, readAt, size = 14 }: MessageReceiptProps) {
-  useLanguage();
   // Whoever has seen the card of a file may still wait for the file.
   const isRead = readAt !== undefined && status === 'delivered';
   const height = 1.4 * size;
@@ -34,7 +32,6 @@ export const MessageReceipt = memo(function MessageReceipt({ status, readAt, siz
 });
 
 function Clock({ size, room }: { size: number; room: { width: number; height: number } }) {
-  useLanguage();
   return (
     <Svg
       role="img"

@@ -1,7 +1,6 @@
 import { useContext } from 'react';
 import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ReplyReference } from '@/model/messages/message-records';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -40,7 +39,6 @@ type ReplyQuoteProps = {
 
 /** What a message answers; a press leads there. */
 export function ReplyQuote({ reply, name, color = colors.blue, isOnPicture, onPress }: ReplyQuoteProps) {
-  useLanguage();
   const message = useContext(MessageMediaActionContext);
   return (
     <PlainPress
@@ -87,7 +85,6 @@ export function StoryReplyQuote({
   name: string;
   onPress?: () => void;
 }) {
-  useLanguage();
   const { thumbnail, mediaKind } = reply;
   return (
     <PlainPress

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { saveSharedContact } from '@/model/contacts/contact-list';
 import { useContacts } from '@/model/contacts/use-account';
 import type { MessageOptions } from '@/model/messages/message-records';
@@ -18,7 +17,6 @@ type SharedCard = NonNullable<MessageOptions['sharedContact']>;
 
 /** Another person's card, and the way to have them among the own contacts. */
 export function SharedContactMessage({ card }: { card: SharedCard }) {
-  useLanguage();
   const saving = useSharedContact(card);
   const press = useInnerPress(saving.isConfirming ? saving.save : saving.request);
   const cancel = useInnerPress(saving.cancel);

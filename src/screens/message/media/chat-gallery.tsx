@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { progressivePreviewRatio } from '@/core/formats/progressive-preview';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { MediaResource } from '@/core/storage/cache/media-resource-loading';
 import { peekMediaResource } from '@/core/storage/cache/media-resources';
 import type { AnyMessage } from '@/model/messages/message-records';
@@ -76,7 +75,6 @@ function ArrivingVideoWindow({ opened, messages, author, source, onDelete, onClo
 /** One photo or video full screen, from which the user goes on to the others of the chat. */
 function ChatGalleryWindow(props: ChatGalleryWindowProps) {
   const { opened, messages, author, source, peerKey, onForward, onDelete, onClose } = props;
-  useLanguage();
   const media = useMemo(() => galleryMessages(messages), [messages]);
   const [shown, setShown] = useState<{ key: string; resource: MediaResource }>();
   /** What is being loaded. */

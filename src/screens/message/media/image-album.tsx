@@ -2,7 +2,6 @@ import { Fragment, type ReactNode, useEffect, useReducer } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { attachmentCaption } from '@/core/formats/attachment';
 import { comingLeft, imageAlbumPlaces, imageAlbumRows } from '@/core/formats/image-album';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
 import type { ChatMediaSource } from '@/screens/media/resource/media-source';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -26,7 +25,6 @@ type Tile = { message: AnyMessage; bindings: AlbumTileBindings };
 
 /** Photos that were sent together. Each is a message of its own, to open, to answer and to hold. */
 export function ImageAlbum({ messages, peerKey, mediaSource, tileProps, footer }: ImageAlbumProps) {
-  useLanguage();
   const tiles = messages.map(message => ({ message, bindings: tileProps?.(message) ?? {} }));
   const captions = distinctCaptions(tiles);
   const places = placesOf(tiles);

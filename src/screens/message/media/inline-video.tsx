@@ -2,7 +2,6 @@ import { useContext, useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { claimVoicePlayback, type PlaybackClaim } from '@/basics/playback-claim';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useInnerPress } from '@/screens/media/playback/inner-press';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { NativeVideo } from '@/screens/media/video/native-video';
@@ -21,7 +20,6 @@ type InlineVideoProps = {
 
 /** Lies over the still of a video. Its button plays it right there; whatever covers the chat or is heard next ends that. */
 export function InlineVideo({ uri, onRatio, onOpen }: InlineVideoProps) {
-  useLanguage();
   // One that still arrives gets another address once it is whole. Until that is loaded, and after it, the old one plays on.
   const [played, setPlayed] = useState<{ uri: string; owner: PlaybackClaim }>();
   const [state, setState] = useState<'still' | 'playing' | 'failed'>('still');

@@ -3,7 +3,6 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { fileSize } from '@/core/formats/attachment';
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { useInnerPress, useMediaOpener } from '@/screens/media/playback/inner-press';
 import { isGoneForGood, useNativeMediaResource } from '@/screens/media/resource/media-resource';
@@ -22,7 +21,6 @@ type LoadedFileProps = { message: AnyMessage; source: ChatMediaSource | undefine
 
 /** A file that is on this device; another app opens it, and a web shortcut its address. */
 export function LoadedFile({ message, source, peerKey }: LoadedFileProps) {
-  useLanguage();
   const attachment = message.attachment!;
   const [attempt, reload] = useReducer((count: number) => count + 1, 0);
   const { resource, error } = useNativeMediaResource(source, message, peerKey, attempt);

@@ -1,7 +1,6 @@
 import { useContext, useEffect, useReducer, useRef, useState } from 'react';
 import { StyleSheet, type View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { MediaResource } from '@/core/storage/cache/media-resource-loading';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { useInnerPress, useMediaOpener } from '@/screens/media/playback/inner-press';
@@ -34,7 +33,6 @@ type LoadedMediaProps = {
 
 /** Fills the frame of a photo or video that is on this device. */
 export function LoadedMedia({ message, source, peerKey, isTile, onRatio }: LoadedMediaProps) {
-  useLanguage();
   const { name, kind } = message.attachment!;
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
   const show = useContext(ChatMediaGalleryContext);
@@ -127,7 +125,6 @@ export function usePictureOf(resource: MediaResource | undefined, isVideo: boole
 }
 
 function MediaFailure({ text, isTile, onRetry }: { text: string; isTile: boolean; onRetry: () => void }) {
-  useLanguage();
   const press = useInnerPress(onRetry);
   const label = t('Повторить загрузку');
   return (

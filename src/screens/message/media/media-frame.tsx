@@ -1,7 +1,6 @@
 import { createContext, type ReactNode, useState } from 'react';
 import { StyleSheet } from 'react-native';
 import type { Attachment } from '@/core/formats/attachment';
-import { useLanguage } from '@/core/i18n/use-language';
 import { attachmentSize } from '@/model/messages/streaming-video-card';
 import { voiceTime } from '@/screens/media/recording/voice-time';
 import { FillingPicture } from '@/ui/kit/light/filling-picture';
@@ -28,7 +27,6 @@ type MediaFrameProps = {
 
 /** The place of a photo or video. What is loaded or fails in it moves nothing around it. */
 export function MediaFrame({ attachment, ratio, isPending, overlay, hasReactions, children }: MediaFrameProps) {
-  useLanguage();
   const { delivery, roundVideo } = attachment;
   const [seconds, tellLength] = useState(0);
   const length = seconds ? voiceTime(seconds) : '—:—';

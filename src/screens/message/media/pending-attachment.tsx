@@ -1,7 +1,6 @@
 import { useContext } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { useInnerPress, useMediaOpener } from '@/screens/media/playback/inner-press';
 import { MediaReceiveProgress } from '@/screens/media/playback/receive-progress';
@@ -46,7 +45,6 @@ function usePending({ message, source }: PendingProps, play?: () => void) {
 
 /** Fills the frame of a photo or video that is still on its way. */
 export function PendingMedia({ message, source, isTile }: PendingProps & { isTile: boolean }) {
-  useLanguage();
   const show = useContext(ChatMediaGalleryContext);
   const isPreviewed = useIsPreviewed(source, message);
   const play = isPreviewed && show ? () => show(message) : undefined;
@@ -87,7 +85,6 @@ export function PendingMedia({ message, source, isTile }: PendingProps & { isTil
 
 /** A file that is still on its way. */
 export function PendingFile({ message, source }: PendingProps) {
-  useLanguage();
   const { isGone, hasFailed, press, label } = usePending({ message, source });
   const { name } = message.attachment!;
   return (

@@ -7,7 +7,6 @@ import {
 } from '@/chat/media/transfer/send-progress';
 import { fileSize } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -43,7 +42,6 @@ export function ReelSendProgress({ source, message, isTile }: ReelSendProgressPr
 type SendProgressCardProps = { progress: Progress | undefined; isRound: boolean; isTile: boolean };
 
 function SendProgressCard({ progress, isRound, isTile }: SendProgressCardProps) {
-  useLanguage();
   const { phase = 'preparing', percent = 0, acknowledged = 0, total = 0 } = progress ?? {};
   const label = t(LABELS[phase as keyof typeof LABELS]);
   const isCounted = phase !== 'preparing';

@@ -1,7 +1,6 @@
 import { Fragment } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { REACTIONS, type ReactionValue } from '@/model/messages/reactions';
 import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
@@ -40,7 +39,6 @@ export function MessageContextMenu({
   error,
   showReactions = true,
 }: MessageContextMenuProps) {
-  useLanguage();
   const firstSeparate = actions.findIndex(action => action.separate);
   const split = firstSeparate < 0 ? actions.length : firstSeparate;
   const line = { borderColor: colors.line };

@@ -1,7 +1,6 @@
 import { type ReactNode, type Ref, useMemo, useRef } from 'react';
 import type { StyleProp, View, ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import {
   LONG_PRESS_MS,
   MessageMediaActionContext,
@@ -39,7 +38,6 @@ export function MessageInteraction({
   onExit,
   style,
 }: MessageInteractionProps) {
-  useLanguage();
   const cancelHold = useCancelBackgroundHold();
   const isHeld = useRef(false);
   const preview = useRef<(() => void) | null>(null);

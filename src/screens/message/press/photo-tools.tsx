@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { placeOf } from '@/platform/view-place';
 import { useWindowSize } from '@/platform/window-frame';
 import { TouchReach } from '@/ui/kit/controls/touch-reach';
@@ -35,7 +34,6 @@ export function PhotoMessageTools({
   disabled = false,
   compact = false,
 }: PhotoMessageToolsProps) {
-  useLanguage();
   const button = useRef<View>(null);
   const window = useWindowSize();
   /** Where the menu opened last. Most photos only pass by. */

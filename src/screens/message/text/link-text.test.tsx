@@ -1,12 +1,12 @@
 import { act, render, screen } from '@testing-library/react';
 import { expect, test } from 'vitest';
 import { PlainView } from '@/ui/kit/light/plain-view';
-import { saveThemePreference, useThemePreference } from '@/ui/theme/theme-preference';
+import { LookProvider } from '@/ui/theme/look';
+import { saveThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { TextMessageContent } from './text-content';
 
 function Message() {
-  useThemePreference();
   return (
     <TextMessageContent
       text="См. example.org/a"
@@ -20,7 +20,11 @@ function Message() {
 
 test('a link in a message takes the colour of a new theme', async () => {
   await saveThemePreference('gray-blue');
-  render(<Message />);
+  render(
+    <LookProvider>
+      <Message />
+    </LookProvider>,
+  );
   const colorOf = (element: HTMLElement) => getComputedStyle(element).color;
   const before = colorOf(screen.getByRole('link'));
   await act(() => saveThemePreference('dark'));

@@ -2,7 +2,7 @@ import { type ReactNode, useContext, useRef } from 'react';
 import type { GestureResponderEvent } from 'react-native';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { memo } from '@/ui/theme/look';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { chooseWebLink } from '../links/open-web-link';
 import { compactWebLink, type WebLinkMatch, webLinks } from '../links/web-links';
@@ -14,16 +14,15 @@ export function linkedText(text: string): ReactNode {
   return links.length ? <LinkedText text={text} links={links} /> : text;
 }
 
-function LinkedText({ text, links }: { text: string; links: readonly WebLinkMatch[] }): ReactNode {
-  // Whoever shows the text may keep this element.
-  useThemePreference();
+// Whoever shows the text may keep this element.
+const LinkedText = memo(function LinkedText({ text, links }: { text: string; links: readonly WebLinkMatch[] }) {
   const press = useLinkPress();
   return links.flatMap((link, index) => [
     text.slice(links[index - 1]?.end ?? 0, link.start),
     <Link key={link.start} link={link} press={press} />,
     ...(index === links.length - 1 ? [text.slice(link.end)] : []),
   ]);
-}
+});
 
 function Link({ link, press }: { link: WebLinkMatch; press: LinkPress }) {
   return (

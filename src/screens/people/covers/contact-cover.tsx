@@ -4,7 +4,6 @@ import { Defs, LinearGradient, Rect, Stop, Svg } from 'react-native-svg';
 import { encodeBase64 } from '@/basics/base64';
 import { pictureHeaderOf } from '@/basics/picture-header';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useOwnCover } from '@/model/contacts/use-account';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
@@ -17,7 +16,6 @@ type ContactProfileCoverProps = { peer: string; onVisibleChange?: (isVisible: bo
 
 /** Fills its container with the wide picture that a person has behind their profile, if there is one. */
 export function ContactProfileCover({ peer, onVisibleChange }: ContactProfileCoverProps) {
-  useLanguage();
   const isOwn = useHub(hub => hub?.publicKey === peer);
   const own = useOwnCover();
   const received = useReceivedCover(isOwn ? '' : peer);

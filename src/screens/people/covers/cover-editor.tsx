@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { writeCover } from '@/model/contacts/own-profile/cover';
 import { useOwnCover, useOwnPhoto, useOwnSettings } from '@/model/contacts/use-account';
 import { useHub } from '@/screens/shell/messenger-context';
@@ -15,7 +14,6 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { SurfaceGradient } from '@/ui/theme/surface-gradient';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { PhotoPicker } from '../pictures/photo-picker';
 
 /** The card of the settings in which people choose the wide picture behind their profile. */
@@ -26,8 +24,6 @@ export function ProfileCoverEditor() {
 }
 
 function CoverEditor({ owner }: { owner: string | undefined }) {
-  useLanguage();
-  useThemePreference();
   const photo = useOwnPhoto();
   const name = useOwnSettings().value?.displayName ?? '';
   const saved = useOwnCover();

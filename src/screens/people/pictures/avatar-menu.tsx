@@ -2,7 +2,6 @@ import { type ReactNode, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useStatuses } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
@@ -10,15 +9,12 @@ import type { ContactAvatarMenuProps } from '@/ui/kit/people/contact-pictures';
 import { WholePhoto } from '@/ui/kit/people/whole-photo';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { PhotoPicker } from './photo-picker';
 
 /** What can be done with a person's picture. Whoever shows the menu applies a new photo. */
 export function ContactAvatarMenu(props: ContactAvatarMenuProps) {
   const { name, peer, busy, picking, onClose, onStories } = props;
-  useLanguage();
-  useThemePreference();
   const [isViewing, setViewing] = useState(false);
   const hasStories = useStatuses().ready;
   const disabled = busy || picking;
@@ -43,7 +39,6 @@ export function ContactAvatarMenu(props: ContactAvatarMenuProps) {
 /** The photo large: the one that the user chose, or the one that the person publishes. */
 function PhotoView(props: ContactAvatarMenuProps & { onBack: () => void }) {
   const { peer = '', name, photo, allowPhotoChange, busy, picking, onBusy, onPhoto, onError, onClose, onBack } = props;
-  useLanguage();
   const known = useContact(peer);
   const published = props.profilePhoto ?? known?.profilePhoto;
   const [tab, setTab] = useState<'local' | 'profile'>('local');

@@ -2,7 +2,6 @@ import { useRef, useState } from 'react';
 import { type GestureResponderEvent, type LayoutChangeEvent, Pressable, StyleSheet, View } from 'react-native';
 import type { Size } from '@/basics/fitted-size';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useScreenInsets } from '@/platform/window-frame';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { Button } from '@/ui/kit/controls/button';
@@ -41,7 +40,6 @@ type PhotoCropEditorProps = {
 
 /** A window in which people move and zoom a photo until the frame shows what they want of it. */
 export function PhotoCropEditor({ asset, variant, onResult }: PhotoCropEditorProps) {
-  useLanguage();
   const insets = useScreenInsets();
   const [crop, setCrop] = useState(initialPhotoCrop);
   const [picture, setPicture] = useState<'loading' | 'shown' | 'failed'>('loading');
@@ -122,7 +120,6 @@ export function PhotoCropEditor({ asset, variant, onResult }: PhotoCropEditorPro
 type ZoomToolsProps = { crop: PhotoCrop; isReady: boolean; onZoom: (factor: number) => void; onReset: () => void };
 
 function ZoomTools({ crop: { zoom }, isReady, onZoom, onReset }: ZoomToolsProps) {
-  useLanguage();
   const percent = `${Math.round(zoom * 100)}%`;
   return (
     <View style={styles.tools}>

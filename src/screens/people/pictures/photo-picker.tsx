@@ -2,7 +2,6 @@ import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet } from 'react-native';
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { takeFor, takenMeanwhile } from '@/screens/media/picking/camera-app';
 import { Button } from '@/ui/kit/controls/button';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
@@ -10,7 +9,6 @@ import { useShown } from '@/ui/kit/hooks/use-shown';
 import type { IconName } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { PhotoCropEditor } from './crop-editor';
 import type { PhotoCropRect, PhotoVariant } from './crop-geometry';
@@ -38,8 +36,6 @@ type PhotoPickerProps = {
 /** Lets people set a picture: one photo, cut to the shape that the picture has. */
 export function PhotoPicker(props: PhotoPickerProps) {
   const { children, link = false, disabled = false, variant = 'avatar' } = props;
-  useLanguage();
-  useThemePreference();
   const { isBusy, asset, pick, settle } = usePhotoPick(props, variant);
   const label = props.label ?? t('Выбрать фото');
   const text = isBusy ? t('Готовим фото…') : label;

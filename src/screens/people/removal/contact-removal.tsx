@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { Button } from '@/ui/kit/controls/button';
 import { QuestionWindow } from '@/ui/kit/windows/question-window';
@@ -19,7 +18,6 @@ const CALL_FIRST = 'Сначала завершите текущий звоно�
 
 /** Asks before somebody leaves the favourites, or is deleted on both sides. It closes once that has worked. */
 export function ContactRemoval({ request, onConfirm, onBlock, onClose }: ContactRemovalProps) {
-  useLanguage();
   const { isBusy, notice, answer } = useAnswer(onClose, explain);
   const { contact, kind } = request;
   const isDeletion = kind === 'contact';

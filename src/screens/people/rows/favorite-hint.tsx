@@ -1,16 +1,12 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
 /** Says which way a contact is swiped to become a favourite. */
 export function FavoriteSwipeHint({ enlarged = false, compact = false }: { enlarged?: boolean; compact?: boolean }) {
-  useLanguage();
-  useThemePreference();
   const [text, icon, gap] = compact ? [10, 18, 3] : enlarged ? [14, 24, 7] : [12, 22, 7];
   return (
     <View

@@ -1,7 +1,6 @@
 import { type ReactNode, useLayoutEffect, useState } from 'react';
 import { Animated, Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -48,7 +47,6 @@ export function SwipeContactRow({
   onDelete,
   children,
 }: SwipeContactRowProps) {
-  useLanguage();
   const excludeSwipe = useExcludeSwipeReply();
   const [pull, setPull] = useState<Pull>();
   const isOpen = open && allowDelete;

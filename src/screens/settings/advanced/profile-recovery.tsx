@@ -1,20 +1,16 @@
 import { useState } from 'react';
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { clipboard } from '@/platform/clipboard';
 import { Button } from '@/ui/kit/controls/button';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { profileReport } from './profile-report';
 
 /** Looks for what is stored of the profile, and changes nothing. With `compact` it has no frame and no heading. */
 export function ProfileRecovery({ compact = false }: { compact?: boolean }) {
-  useLanguage();
-  useThemePreference();
   const [report, setReport] = useState('');
   const [isCopied, setCopied] = useState(false);
   const { isBusy, run } = useTask();

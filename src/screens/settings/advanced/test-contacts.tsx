@@ -1,19 +1,15 @@
 import { useState } from 'react';
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { contactBook } from '@/model/contacts/contact-book';
 import { fillTestContacts } from '@/model/contacts/test-contacts';
 import { Button } from '@/ui/kit/controls/button';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 
 /** Fills the home screen with people who don't exist, and takes them away again. */
 export function TestContacts() {
-  useLanguage();
-  useThemePreference();
   const [result, setResult] = useState('');
   const { isBusy, run } = useTask();
   const change = (remove: boolean) =>

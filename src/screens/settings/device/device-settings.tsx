@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { hasAppSettings, openAppSettings } from '@/platform/open-link';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
@@ -9,7 +8,6 @@ import { Row, RowGroup } from '../hub/settings-row';
 
 /** The way back to permissions that were refused. */
 export function NativeDeviceSettings() {
-  useLanguage();
   const [error, setError] = useState('');
   const { isBusy, run } = useTask();
   if (!hasAppSettings) return null;

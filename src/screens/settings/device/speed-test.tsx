@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { QualityWindow } from '@/screens/calls/quality/quality-window';
 import { useQualityAccess } from '@/screens/calls/quality/use-quality-access';
 import { useHub } from '@/screens/shell/messenger-context';
@@ -8,7 +7,6 @@ import { Button } from '@/ui/kit/controls/button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { useSpeedTest } from './use-speed-test';
 
 /** Lets those who may choose the quality of their calls find out what their connection carries. */
@@ -17,8 +15,6 @@ export function ConnectionSpeedTest() {
 }
 
 function SpeedTest() {
-  useLanguage();
-  useThemePreference();
   const isCalling = useHub(hub => hub?.active !== undefined);
   const [isOpen, setOpen] = useState(false);
   const { phase, speed, hasFailed, start, stop } = useSpeedTest();

@@ -8,17 +8,13 @@ import {
   watchVideoQuality,
 } from '@/calls/quality/quality-settings';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { QualityOptions } from '@/screens/calls/quality/quality-options';
 import { useQualityAccess } from '@/screens/calls/quality/use-quality-access';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 
 /** What the picture of calls may take, for those who may choose. */
 export function VideoQualityChoices() {
-  useLanguage();
-  useThemePreference();
   const isAllowed = useQualityAccess();
   const chosen = useSyncExternalStore(watchVideoQuality, videoQuality, videoQuality);
   useEffect(() => void loadVideoQuality(), []);

@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { isRecord } from '@/basics/record-checks';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { accessClient, loadAccess } from '@/net/api/access/access-client';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/controls/button';
@@ -15,7 +14,6 @@ export function provideAdminPanel(draw: (onBack: () => void) => ReactNode): void
 
 /** Leads administrators to their panel. Nobody else sees it. */
 export function AdminLink() {
-  useLanguage();
   const isCalling = useCallBusy();
   const [isAdministrator, setAdministrator] = useState(false);
   const [isOpen, setOpen] = useState(false);

@@ -2,7 +2,6 @@ import { type ReactNode, useState } from 'react';
 import { Pressable, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { isConnectionNotice } from '@/core/i18n/readable-errors';
-import { useLanguage } from '@/core/i18n/use-language';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { groupProps } from '@/ui/kit/controls/group-props';
 import { hintProps } from '@/ui/kit/controls/hint-props';
@@ -13,7 +12,6 @@ import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 /** One thing to choose. All its texts are translated. */
@@ -46,8 +44,6 @@ type ChoicesProps<Id extends string> = {
 /** One setting, as a list of which one thing is chosen. */
 export function Choices<Id extends string>(props: ChoicesProps<Id>): ReactNode {
   const { title, isTitled = true, text, failure, options, chosen, save, children } = props;
-  useLanguage();
-  useThemePreference();
   const { isBusy, run } = useTask();
   const [error, setError] = useState('');
   return (

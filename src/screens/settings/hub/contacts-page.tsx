@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { ContactEditor } from '@/screens/contact/card/contact-editor';
 import type { ContactActions } from '@/screens/shell/screen-properties';
@@ -10,7 +9,6 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { RowGroup, rowLooks } from './settings-row';
 
@@ -18,8 +16,6 @@ type ContactsPageProps = Pick<ContactActions, 'onUpdate'> & { contacts: readonly
 
 /** How the user's contacts are called and look here. */
 export function ContactsPage({ contacts, onUpdate }: ContactsPageProps) {
-  useLanguage();
-  useThemePreference();
   const [editedKey, setEditedKey] = useState<string>();
   const edited = contacts.find(({ publicKey }) => publicKey === editedKey);
   // The last of them has gone meanwhile.

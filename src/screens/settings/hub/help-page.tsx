@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Row, RowGroup } from './settings-row';
 import { SupportButton } from './support-button';
 
@@ -19,7 +18,6 @@ export function provideHelp(topics: () => ReactNode, guide: () => ReactNode, ins
 }
 
 export function HelpPage({ onGuide }: { onGuide: () => void }) {
-  useLanguage();
   return (
     <>
       <RowGroup>

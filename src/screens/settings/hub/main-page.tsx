@@ -9,7 +9,6 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { NativeDeviceSettings } from '../device/device-settings';
 import { SocialHomePreference } from '../look/together-switch';
@@ -23,7 +22,6 @@ type MainPageProps = { hasContacts: boolean; onSection: (section: SettingsSectio
 /** What there is to set, a row for each page. */
 export function MainPage({ hasContacts, onSection }: MainPageProps) {
   const language = useLanguage();
-  useThemePreference();
   const canChooseQuality = useQualityAccess(true);
   return (
     <>

@@ -16,7 +16,6 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { goUnlessAsked } from '@/ui/kit/windows/ask-to-discard';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { ProfileRecovery } from '../advanced/profile-recovery';
 import { TestContacts } from '../advanced/test-contacts';
@@ -69,7 +68,6 @@ type SettingsPanelProps = Pick<ContactActions, 'onUpdate'> & {
 export function SettingsPanel(props: SettingsPanelProps) {
   const { settings, contacts, section, onSection, onSaveProfile, onUpdate, visit, notices } = props;
   const language = useLanguage();
-  useThemePreference();
   const above = section === 'controls' ? 'help' : 'main';
   const goBack = () => goUnlessAsked(() => onSection(above));
   useBackRequest(section !== 'main', goBack);

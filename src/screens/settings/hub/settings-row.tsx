@@ -1,18 +1,15 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { TutorialHintId } from '@/model/tutorial/tutorial-preference';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 /** Rows in one frame, with a line between any two. */
 export function RowGroup({ children }: { children: ReactNode }) {
-  useThemePreference();
   return (
     <View style={looks.frame}>
       <View style={looks.rows}>{children}</View>
@@ -37,8 +34,6 @@ type RowProps = {
 
 /** Leads from the settings to somewhere else. */
 export function Row({ title, detail, icon, onPress, hint, isLink = false, isDisabled = false, isExpanded }: RowProps) {
-  useLanguage();
-  useThemePreference();
   const target = useTutorialTarget(hint);
   return (
     <Pressable

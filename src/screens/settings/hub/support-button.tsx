@@ -1,16 +1,12 @@
 import { supportContact } from '@/account/invitations/support-contact';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useMessenger } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/controls/button';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { FailureNotice } from '@/ui/kit/notices/failure-notice';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 
 /** Opens the chat with the support. The first time it becomes a contact. */
 export function SupportButton() {
-  useLanguage();
-  useThemePreference();
   const open = useMessenger(messenger => messenger.open);
   const { isBusy, run } = useTask();
   const [notice, say] = useNotice();

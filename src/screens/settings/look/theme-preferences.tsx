@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect, useSyncExternalStore } from 'react';
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { DefaultChatWallpaper } from '@/screens/chat/wallpaper/wallpaper-editor';
 import { HintPreference } from '@/screens/shell/hint-switch';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -20,7 +19,6 @@ export function provideFeatureLooks(draw: () => ReactNode): void {
 
 /** How the app looks on this device. */
 export function ThemePreferences() {
-  useLanguage();
   const theme = useThemePreference();
   // Another window of the browser may have stored another one.
   useEffect(() => void loadThemePreference(), []);

@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SETTING_NOT_SAVED } from '@/ui/kit/controls/switch-card';
 import { ThemedSwitch } from '@/ui/kit/controls/themed-switch';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
@@ -9,13 +8,10 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { socialHomePreference, useSocialHomePreference } from '@/ui/theme/social-home-preference';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { rowLooks } from '../hub/settings-row';
 
 /** Whether the home screen leads to letters and to all else that people do together. */
 export function SocialHomePreference() {
-  useLanguage();
-  useThemePreference();
   const isOn = useSocialHomePreference();
   const [notice, say] = useNotice();
   const { isBusy, run } = useTask();
@@ -45,7 +41,6 @@ export function SocialHomePreference() {
 }
 
 function SocialTitle() {
-  useLanguage();
   return <SectionText style={styles.title}>{t('Вместе')}</SectionText>;
 }
 

@@ -1,19 +1,15 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useStatuses } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Icon } from '@/ui/kit/icons/icon';
 import { g } from '@/ui/kit/pages/page-styles';
 import { STORY_GREEN } from '@/ui/kit/people/ring-look';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
 /** Leads to the own statuses, and says whether there are any. */
 export function MyStatusEntry() {
-  useLanguage();
-  useThemePreference();
   const { ready, ownCount, openOwn } = useStatuses();
   return (
     <Pressable

@@ -2,7 +2,6 @@ import { useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useStatuses } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { saveOwnProfilePhoto } from '@/model/contacts/own-profile/photo';
 import { useOwnPhoto, useOwnSettings } from '@/model/contacts/use-account';
 import { ContactDetails } from '@/screens/contact/card/contact-details';
@@ -16,7 +15,6 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 /** Leads to the own card as contacts see it, where the own photo is set. */
@@ -27,8 +25,6 @@ export function OwnProfileEntry() {
 }
 
 function OwnEntry({ owner }: { owner: string | undefined }) {
-  useLanguage();
-  useThemePreference();
   const name = useOwnSettings().value?.displayName ?? '';
   const photo = useOwnPhoto();
   const [shown, setShown] = useState<'card' | 'menu'>();
@@ -112,7 +108,6 @@ type PhotoMenuProps = {
 
 /** Where the own photo comes from. */
 function PhotoMenu({ owner, hasPhoto, isHeld, error, onPhoto, onPicking, onError, onClose }: PhotoMenuProps) {
-  useLanguage();
   const menu = useRef<View>(null);
   const picker = { disabled: isHeld, onBusy: onPicking, onPhoto, onError };
   return (

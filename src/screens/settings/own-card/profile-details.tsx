@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/controls/button';
 import { useTask } from '@/ui/kit/hooks/use-task';
@@ -9,7 +8,6 @@ import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 
 type ProfileDetailsProps = {
   name: string;
@@ -19,8 +17,6 @@ type ProfileDetailsProps = {
 
 /** The own name, as everybody sees it. */
 export function ProfileDetails({ name, onSave }: ProfileDetailsProps) {
-  useLanguage();
-  useThemePreference();
   const isCalling = useCallBusy();
   const [typed, setTyped] = useState(name);
   const [isSaved, setSaved] = useState(false);

@@ -7,7 +7,6 @@ import {
   refreshBlockedContacts,
 } from '@/chat/personal/messenger/blocked-contacts';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { watchServerReturn } from '@/net/route/server-return';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/controls/button';
@@ -22,13 +21,10 @@ import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { CardWindow } from '@/ui/kit/windows/card-window';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
 /** A window with everybody whom the user has blocked. One at a time may write again. */
 export function BlockedContacts({ onClose }: { onClose: () => void }) {
-  useLanguage();
-  useThemePreference();
   const messenger = useMessengerSource();
   const [blocked, setBlocked] = useState<readonly BlockedContact[]>([]);
   const [isReading, setReading] = useState(true);

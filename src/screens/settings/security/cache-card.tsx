@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
 import { View } from 'react-native';
 import { locale, t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { spareTemporaryCache, temporaryDirectoryBytes } from '@/core/storage/cache/temporary-cache';
 import { appState } from '@/platform/app-state';
 import { files } from '@/platform/files';
@@ -9,14 +8,12 @@ import { Button } from '@/ui/kit/controls/button';
 import { useTask } from '@/ui/kit/hooks/use-task';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 
 const MEASURED_EVERY_MS = 15_000;
 const TWO_DIGITS = { minimumFractionDigits: 2, maximumFractionDigits: 2 };
 
 /** How much the app keeps for a while on this device, measured again and again while somebody sees it. */
 function CacheUsage({ isCleaning }: { isCleaning: boolean }) {
-  useLanguage();
   /** Nothing before it was measured, null when it can't be. */
   const [bytes, setBytes] = useState<number | null>();
   useEffect(() => {
@@ -50,8 +47,6 @@ function CacheUsage({ isCleaning }: { isCleaning: boolean }) {
 
 /** Gives back the room of temporary files that nothing needs now. */
 export function CacheCard() {
-  useLanguage();
-  useThemePreference();
   const [isAsking, setAsking] = useState(false);
   const [message, setMessage] = useState('');
   const { isBusy, run } = useTask();

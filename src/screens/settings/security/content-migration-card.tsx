@@ -1,6 +1,5 @@
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import {
   type LocalContentMigrationState,
   retryLocalContentMigration,
@@ -10,7 +9,6 @@ import { useHub } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 
 const UNDER_WAY = 'Обновляем хранилище. Перепиской можно пользоваться во время переноса.';
 
@@ -24,8 +22,6 @@ const texts: { readonly [state in LocalContentMigrationState['state']]: string }
 
 /** How far the move of the chats into their present layout has come. */
 export function LocalContentMigrationStatus() {
-  useLanguage();
-  useThemePreference();
   const owner = useHub(hub => hub?.publicKey);
   const migration = useLocalContentMigrationState();
   if (!migration || migration.owner !== owner) return null;

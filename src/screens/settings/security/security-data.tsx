@@ -1,20 +1,16 @@
 import { useState } from 'react';
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { EntryProtectionPreference } from '@/screens/shell/entry-protection-card';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { BlockedContacts } from './blocked-contacts';
 import { CacheCard } from './cache-card';
 import { LocalContentMigrationStatus } from './content-migration-card';
 
 /** What is kept here, who may open it, and who may write. */
 export function SecurityData() {
-  useLanguage();
-  useThemePreference();
   const [showsBlocked, setShowsBlocked] = useState(false);
   return (
     <>

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { androidRuntime } from '@/native/android-runtime';
 import { hasAppSettings, openAppSettings } from '@/platform/open-link';
 import { Button } from '@/ui/kit/controls/button';
@@ -9,12 +8,9 @@ import { useTask } from '@/ui/kit/hooks/use-task';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 
 /** The way to where the phone's system governs calls. */
 export function MediaPermissionSettings() {
-  useLanguage();
-  useThemePreference();
   const [error, setError] = useState('');
   const { isBusy, run } = useTask();
   if (!hasAppSettings) return null;

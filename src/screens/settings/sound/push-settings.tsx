@@ -8,7 +8,6 @@ import {
   setAndroidMessagesEnabled,
 } from '@/android/reception/notification-policy';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { androidRuntime, type NativeNotificationStatus } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
 import { hasNotices } from '@/platform/notices';
@@ -18,7 +17,6 @@ import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { FailureNotice } from '@/ui/kit/notices/failure-notice';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 
 const UNCHECKED = 'Не удалось проверить настройки уведомлений. Повторите попытку.';
 const FROM_ELSEWHERE = 'Откройте приложение, чтобы настроить уведомления.';
@@ -41,8 +39,6 @@ async function announceMessages(isOn: boolean): Promise<void> {
 
 /** Whether messages and calls are heard of while the app isn't in front, and what can be done about it. */
 export function PushSettings() {
-  useLanguage();
-  useThemePreference();
   const isProtected = useSyncExternalStore(watchEntryProtection, entryProtectionEnabled, entryProtectionEnabled);
   const [status, setStatus] = useState<Status>();
   const [notice, say] = useNotice();

@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { ActivityIndicator, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { Button } from '@/ui/kit/controls/button';
 import { ThemedSwitch } from '@/ui/kit/controls/themed-switch';
@@ -27,7 +26,6 @@ import {
   selectedNativeRingtones,
   softRingtones,
 } from '@/ui/sounds/tones';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { type Choice, Choices } from '../hub/choices';
 import { MediaPermissionSettings } from './media-permission-settings';
@@ -43,8 +41,6 @@ const switches = {
 
 /** What this device lets people hear. */
 export function SoundPreferences() {
-  useLanguage();
-  useThemePreference();
   const isLoaded = useSyncExternalStore(watchAlertPreferences, alertsLoaded, alertsLoaded);
   const [hasFailed, setFailed] = useState(false);
   const load = () => {
@@ -62,8 +58,6 @@ export function SoundPreferences() {
 }
 
 function LoadedPreferences() {
-  useLanguage();
-  useThemePreference();
   const preferences = useSyncExternalStore(watchAlertPreferences, alertPreferences, alertPreferences);
   const isCalling = useCallBusy();
   const [notice, say] = useNotice();

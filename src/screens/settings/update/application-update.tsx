@@ -1,6 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { androidRuntime } from '@/native/android-runtime';
 import { buildInfo } from '@/net/api/client/build-info';
 import { appState } from '@/platform/app-state';
@@ -8,7 +7,6 @@ import { openLink } from '@/platform/open-link';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { Row, RowGroup } from '../hub/settings-row';
 import { nativeReleaseLabel } from './application-version';
 import { NativeReleaseUpdateController } from './release-check';
@@ -19,8 +17,6 @@ let controller: NativeReleaseUpdateController | undefined;
 
 /** Says whether there is a newer app, and leads to it. */
 export function NativeApplicationUpdate() {
-  useLanguage();
-  useThemePreference();
   controller ??= new NativeReleaseUpdateController(buildInfo, loadNativeRelease);
   const { subscribe, snapshot } = controller;
   const state = useSyncExternalStore(subscribe, snapshot, snapshot);

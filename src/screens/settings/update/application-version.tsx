@@ -1,9 +1,7 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { buildInfo } from '@/net/api/client/build-info';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import type { NativeRelease } from './release-feed';
 
 export function nativeReleaseLabel({ version, build }: NativeRelease): string {
@@ -12,7 +10,5 @@ export function nativeReleaseLabel({ version, build }: NativeRelease): string {
 
 /** Which build of the app this is. */
 export function ApplicationVersion() {
-  useLanguage();
-  useThemePreference();
   return <SectionText style={[g.small, { textAlign: 'center' }]}>{nativeReleaseLabel(buildInfo)}</SectionText>;
 }

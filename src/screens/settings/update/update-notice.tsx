@@ -1,13 +1,11 @@
 import { Pressable } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useSigningUpdate } from './update-provider';
 
 /** Reminds of an update that was begun. */
 export function AndroidSigningUpdateNotice({ onOpen }: { onOpen: () => void }) {
-  useLanguage();
   const update = useSigningUpdate();
   const snapshot = update?.state.snapshot;
   if (!snapshot?.resumable || snapshot.installed.stage !== 'transition' || update?.isBlocked) return null;

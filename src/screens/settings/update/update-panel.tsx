@@ -2,7 +2,6 @@ import { useEffect } from 'react';
 import { ActivityIndicator, View } from 'react-native';
 import { type SigningUpdateAction, signingUpdateActionAllowed } from '@/android/update/updater-state';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { RIVU_INSTALL_ORIGIN } from '@/net/deployment';
 import { openLink } from '@/platform/open-link';
 import { Button } from '@/ui/kit/controls/button';
@@ -14,7 +13,6 @@ import { CALL_FIRST, friendlyError, phaseText, stageText } from './update-texts'
 
 /** How the update of the app's signing key stands, and its next step. */
 export function AndroidSigningUpdatePanel() {
-  useLanguage();
   const update = useSigningUpdate();
   const controller = update?.controller;
   useEffect(() => {

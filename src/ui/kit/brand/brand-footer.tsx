@@ -1,8 +1,7 @@
-import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { type Language, t } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
-import { useThemePreference } from '../../theme/theme-preference';
+import { memo } from '../../theme/look';
 import { warmTogetherPalette } from '../../theme/warm-palette';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
@@ -17,7 +16,6 @@ type BrandFooterProps = {
 /** The name of the app and what it is, at the lower end of a page whose content grows. */
 export const TogetherBrandHeader = memo(function TogetherBrandHeader({ matchIos = false, locale }: BrandFooterProps) {
   const current = useLanguage();
-  useThemePreference();
   const language = locale ?? current;
   const tagline = t('Мессенджер для уютных компаний ♡', [], language);
   // The heart never stands alone in a line.

@@ -1,6 +1,5 @@
 import { Pressable, type StyleProp, StyleSheet, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { uiSize } from '../text/ui-scale';
 import { goToAppHome } from './app-home';
 import { BrandText } from './wordmark';
@@ -26,7 +25,6 @@ export function HomeLogo({
   home = false,
   onHeader,
 }: HomeLogoProps) {
-  useLanguage();
   return (
     <Pressable
       accessibilityRole="button"

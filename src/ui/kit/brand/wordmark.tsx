@@ -1,7 +1,7 @@
-import { memo } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { Language } from '@/core/i18n/language';
 import { useLanguage } from '@/core/i18n/use-language';
+import { memo } from '../../theme/look';
 import { useThemePreference } from '../../theme/theme-preference';
 import { colors } from '../../theme/themed-styles';
 import { hasDarkHeader } from '../../theme/themes';

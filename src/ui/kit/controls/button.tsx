@@ -1,5 +1,6 @@
-import { createContext, memo, type ReactNode, useContext } from 'react';
+import { createContext, type ReactNode, useContext } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
+import { memo } from '../../theme/look';
 import { useThemePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
 import { useSteadyHandler } from '../hooks/steady-handler';

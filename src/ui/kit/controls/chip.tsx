@@ -1,5 +1,4 @@
 import { Pressable } from 'react-native';
-import { useThemePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
@@ -20,7 +19,6 @@ type ChipProps = {
 
 /** A small button beside others of its kind. */
 export function Chip({ children, isChosen, isMain, disabled = false, label, onPress }: ChipProps) {
-  useThemePreference();
   const isFilled = isMain || isChosen;
   return (
     <Pressable

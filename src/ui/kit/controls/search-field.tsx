@@ -1,7 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { Icon } from '../icons/icon';
 import { CloseButton } from '../icons/icon-button';
@@ -19,8 +17,6 @@ type SearchFieldProps = {
 
 /** Where a list of the home screen is searched. The device's “back” ends the search first. */
 export function SearchField({ label, placeholder, query, onChange }: SearchFieldProps) {
-  useLanguage();
-  useThemePreference();
   useBackRequest(query !== '', () => onChange(''));
   return (
     <View style={looks.field}>

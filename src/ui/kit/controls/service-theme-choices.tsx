@@ -1,8 +1,6 @@
 import { useState } from 'react';
 import { Image, type ImageSourcePropType, Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
-import { useThemePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
 import { useTask } from '../hooks/use-task';
 import { Icon } from '../icons/icon';
@@ -41,8 +39,6 @@ export function ServiceThemeChoices<Id extends string>({
   selected,
   onSelect,
 }: ServiceThemeChoicesProps<Id>) {
-  useLanguage();
-  useThemePreference();
   const { isBusy, run } = useTask();
   const [failure, setFailure] = useState('');
   return (

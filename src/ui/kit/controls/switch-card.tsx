@@ -1,8 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
-import { useThemePreference } from '../../theme/theme-preference';
 import { useTask } from '../hooks/use-task';
 import { g } from '../pages/page-styles';
 import { SectionText } from '../text/section-text';
@@ -21,8 +19,6 @@ type SwitchCardProps = {
 
 /** A setting that is on or off. */
 export function SwitchCard({ title, note, isOn, save }: SwitchCardProps): ReactNode {
-  useLanguage();
-  useThemePreference();
   const { isBusy, run } = useTask();
   const [error, setError] = useState('');
   return (

@@ -1,5 +1,4 @@
 import { Switch } from 'react-native';
-import { useThemePreference } from '../../theme/theme-preference';
 import { colors } from '../../theme/themed-styles';
 import { SwitchReach } from './switch-reach';
 
@@ -12,7 +11,6 @@ type ThemedSwitchProps = {
 };
 
 export function ThemedSwitch({ label, isOn, disabled, onChange }: ThemedSwitchProps) {
-  useThemePreference();
   // A browser gives the thumb a colour of its own while the switch is on.
   const thumb = { thumbColor: colors.white, activeThumbColor: colors.white };
   return (

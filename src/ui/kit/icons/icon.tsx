@@ -1,4 +1,4 @@
-import { memo } from 'react';
+import { memo } from '../../theme/look';
 import { warmContrastRatio } from '../../theme/warm-palette';
 import { uiSize } from '../text/ui-scale';
 import { iconPaths } from './icon-paths';

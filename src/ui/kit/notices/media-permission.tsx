@@ -1,10 +1,9 @@
-import { memo, useState } from 'react';
+import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { openAppSettings } from '@/platform/open-link';
 import { requestPermission } from '@/platform/request-permission';
-import { useThemePreference } from '../../theme/theme-preference';
+import { memo } from '../../theme/look';
 import { colors, themedStyles } from '../../theme/themed-styles';
 import { SectionText } from '../text/section-text';
 import { androidDefaultTextStyle, uiSize } from '../text/ui-scale';
@@ -31,8 +30,6 @@ export function openMediaSettings(): Promise<void> {
 
 /** The way to the settings, or a word on how to find them. */
 export const MediaPermissionHelp = memo(function MediaPermissionHelp() {
-  useLanguage();
-  useThemePreference();
   const [isLost, setIsLost] = useState(false);
   return (
     <View style={styles.help}>

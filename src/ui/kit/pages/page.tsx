@@ -1,8 +1,6 @@
 import { type ReactNode, useContext, useEffect, useLayoutEffect, useRef } from 'react';
 import { ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
-import { useThemePreference } from '../../theme/theme-preference';
 import { colors } from '../../theme/themed-styles';
 import { LowButtons } from '../controls/button';
 import { useSteadyHandler } from '../hooks/steady-handler';
@@ -16,7 +14,6 @@ import { g } from './page-styles';
 
 /** A scrolling page. `screen` names what it shows: a change leads back to the top, and some screens have a layout of their own. */
 export function Page({ screen, children }: { screen: string; children?: ReactNode }) {
-  useThemePreference();
   const scroll = useRef<ScrollView>(null);
   const dismissal = useDragDismissal();
   const reveal = useSteadyHandler((part: View) => void scrollToPart(scroll.current, part));
@@ -74,8 +71,6 @@ type StepProps = { number: number; total: number; title: string; children?: Reac
 
 /** The head of one step among several. */
 export function Step({ number, total, title, children }: StepProps) {
-  useLanguage();
-  useThemePreference();
   const progress = `${t('ШАГ')} ${number}  ${t('ИЗ')} ${total}`;
   return (
     <View style={styles.step}>

@@ -1,6 +1,7 @@
 import { act, cleanup, render } from '@testing-library/react';
 import { type ComponentType, type ReactNode, useState } from 'react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { LookProvider } from '../../theme/look';
 import { saveThemePreference } from '../../theme/theme-preference';
 import { TogetherBrandHeader } from '../brand/brand-footer';
 import { Button } from '../controls/button';
@@ -52,7 +53,11 @@ test.each<[string, () => ReactNode]>([
   ['MediaPermissionHelp', () => <MediaPermissionHelp />],
   ['TogetherBrandHeader', () => <TogetherBrandHeader />],
 ])('%s is drawn again for a new theme, not for a change around it', async (_, draw) => {
-  render(<Screen draw={draw} />);
+  render(
+    <LookProvider>
+      <Screen draw={draw} />
+    </LookProvider>,
+  );
   await act(async () => {});
   drawn.count = 0;
   act(() => change());

@@ -1,8 +1,6 @@
 import { useState } from 'react';
 import { ScrollView, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
-import { useThemePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
 import { useTask } from '../hooks/use-task';
 import { SectionText } from '../text/section-text';
@@ -22,8 +20,6 @@ type AvatarMenuProps = Pick<
 
 /** The window in which a person's photo is looked at and changed. It stays open until a change has worked. */
 export function AvatarMenu({ visible, onDismiss, applyPhoto, onStories, onClose, ...person }: AvatarMenuProps) {
-  useLanguage();
-  useThemePreference();
   const { isBusy: busy, run } = useTask();
   const [picking, setPicking] = useState(false);
   const [error, setError] = useState('');

@@ -1,8 +1,6 @@
-import { memo } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
-import { useThemePreference } from '../../theme/theme-preference';
+import { memo } from '../../theme/look';
 import { colors } from '../../theme/themed-styles';
 import { AppText } from '../text/app-text';
 import { uiSize } from '../text/ui-scale';
@@ -41,8 +39,6 @@ type AvatarPictureProps = {
 /** The round picture alone, which nobody can touch. */
 export const AvatarPicture = memo(function AvatarPicture(props: AvatarPictureProps) {
   const { name, photo, large = false, size = uiSize(large ? 168 : 52), outlineColor = colors.surface } = props;
-  useLanguage();
-  useThemePreference();
   const circle = {
     width: size,
     height: size,

@@ -2,7 +2,6 @@ import { type ReactNode, useRef } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { useStatusOf } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { Icon, type IconName } from '../icons/icon';
 import { focusInto } from '../keyboard/focus';
@@ -24,7 +23,6 @@ type AvatarPhotoPreviewProps = {
 /** A person's photo as large as the window allows. */
 export function AvatarPhotoPreview(props: AvatarPhotoPreviewProps) {
   const { name, photo, peer, onStories, onClose, visible, onDismiss } = props;
-  useLanguage();
   const insets = useInsets();
   const column = useRef<View>(null);
   const hasStories = useStatusOf(peer) !== undefined;

@@ -1,8 +1,8 @@
-import { memo, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Pressable, StyleSheet } from 'react-native';
 import { openContactStories, useStatusOf } from '@/chat/stories/use-statuses';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { memo } from '../../theme/look';
 import { hintProps } from '../controls/hint-props';
 import { useSteadyHandler } from '../hooks/steady-handler';
 import { coverChatWithMedia } from '../windows/chat-cover';
@@ -62,7 +62,6 @@ type AvatarWindow = { kind: 'menu' | 'preview'; isOpen: boolean };
 
 const TouchableAvatar = memo(function TouchableAvatar(props: AvatarProps) {
   const { name, photo, peer, onPhotoChange, onPress, label, longPressOnly = false, doubleTapPreview = false } = props;
-  useLanguage();
   const status = useStatusOf(peer);
   const cancelBackgroundHold = useCancelBackgroundHold();
   const [window, setWindow] = useState<AvatarWindow>();

@@ -1,6 +1,7 @@
-import { memo, useId } from 'react';
+import { useId } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { Circle, Defs, RadialGradient, Stop, Svg } from 'react-native-svg';
+import { memo } from '../../theme/look';
 import { useReducedMotion } from '../../theme/reduced-motion';
 import { uiSize } from '../text/ui-scale';
 import { useAppVisible } from '../windows/chat-cover';

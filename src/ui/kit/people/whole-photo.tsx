@@ -1,12 +1,10 @@
 import { Image, StyleSheet } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '../text/section-text';
 import { uiSize } from '../text/ui-scale';
 import { photoLabel } from './avatar-picture';
 
 /** Fills its container with a person's photo, uncut, or stands in its middle as the first letters of their name. */
 export function WholePhoto({ name, photo, color }: { name: string; photo: string | undefined; color: string }) {
-  useLanguage();
   if (!photo) {
     return (
       <SectionText style={[styles.initials, { color }]}>

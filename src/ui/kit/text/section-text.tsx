@@ -1,12 +1,6 @@
-import {
-  type ComponentProps,
-  type ComponentPropsWithRef,
-  createContext,
-  memo,
-  type ReactNode,
-  useContext,
-} from 'react';
+import { type ComponentProps, type ComponentPropsWithRef, createContext, type ReactNode, useContext } from 'react';
 import { type StyleProp, StyleSheet, type TextStyle } from 'react-native';
+import { memo } from '../../theme/look';
 import { sharedStyle } from '../../theme/shared-style';
 import { isPlainText, PlainText } from '../light/plain-text';
 import { AppText } from './app-text';

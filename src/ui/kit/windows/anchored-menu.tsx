@@ -2,7 +2,6 @@ import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'rea
 import { Pressable, ScrollView, type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { placeOf } from '@/platform/view-place';
 import { useScreenInsets, useWindowSize } from '@/platform/window-frame';
 import type { WindowSize } from '@/platform/window-size';
@@ -51,7 +50,6 @@ type AnchoredMenuProps = {
 
 /** Actions beside the control that opened them. */
 export function AnchoredMenu({ anchor, open, onDismiss, label, style, children, testID }: AnchoredMenuProps) {
-  useLanguage();
   const window = useWindowSize();
   const insets = useScreenInsets();
   const rectangle = useAnchorRectangle(anchor, open, `${window.width} ${window.height} ${insets.top} ${insets.bottom}`);

@@ -1,6 +1,5 @@
 import {
   type ComponentType,
-  memo,
   type ReactElement,
   type ReactNode,
   type RefObject,
@@ -10,12 +9,12 @@ import {
 } from 'react';
 import { type ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { EnvelopeViewport } from '../../theme/envelope-viewport';
+import { memo } from '../../theme/look';
 import { socialColors } from '../../theme/social-colors';
 import { SurfaceGradient } from '../../theme/surface-gradient';
-import { themePreference, useThemePreference } from '../../theme/theme-preference';
+import { themePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
 import { useSteadyHandler } from '../hooks/steady-handler';
 import type { IconName } from '../icons/icon';
@@ -87,8 +86,6 @@ export function provideTutorialSurface(surface: ComponentType<TutorialSurfacePro
 export function NativeSheet(props: NativeSheetProps) {
   const { onClose, presented = true, onSuspend, dismissRef, social = false, busy = false, isHeld = false } = props;
   const { overlay, onOverlayClose, screen, swipeBack = false } = props;
-  useLanguage();
-  useThemePreference();
   const viewport = useComposerViewport();
   const sheet = useRef<View>(null);
   const hasOverlay = isShown(overlay);
@@ -213,8 +210,6 @@ type SheetHeaderProps = Pick<NativeSheetProps, 'title' | 'titleFontSize' | 'subt
 
 const SheetHeader = memo(function SheetHeader(props: SheetHeaderProps) {
   const { title, titleFontSize = 18, subtitle, mark = '◇', social, busy, hasBack, onBack, onClose } = props;
-  useLanguage();
-  useThemePreference();
   const button = (label: string, icon: IconName, onPress: () => void, color = colors.ink) => (
     <IconButton
       icon={icon}

@@ -1,8 +1,6 @@
 import { type ReactNode, useRef } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { Button } from '../controls/button';
 import type { Notice } from '../hooks/use-task';
 import { ServiceScrollView } from '../keyboard/service-scroll-view';
@@ -30,8 +28,6 @@ type QuestionWindowProps = {
 /** Asks something about a contact. While an answer is carried out it can't be left. */
 export function QuestionWindow(props: QuestionWindowProps) {
   const { title, name, detail, notice, isBusy, closesOutside = false, onClose, children } = props;
-  useLanguage();
-  useThemePreference();
   const cancel = useRef<View>(null);
   const close = () => {
     if (!isBusy) onClose();

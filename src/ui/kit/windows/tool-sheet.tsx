@@ -1,9 +1,7 @@
 import { type ReactNode, useContext } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
-import { useThemePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
 import { TogetherBrandHeader } from '../brand/brand-footer';
 import { useSteadyHandler } from '../hooks/steady-handler';
@@ -70,8 +68,6 @@ type PageContentProps = {
 };
 
 function PageContent({ title, busy, isCovered, close, children }: PageContentProps) {
-  useLanguage();
-  useThemePreference();
   const insets = useInsets();
   return (
     <View style={[looks.page, { paddingTop: insets.top }, isCovered && coveredStyle]} {...(isCovered && covered)}>

@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeContentPaper } from '../content-paper';
 import { envelopePapers } from '../envelope-styles';
@@ -16,7 +15,6 @@ type JointLobbyTabsProps = { styleId: JointStyle; active: LobbyTab; onChange: (t
 
 /** Leads from the letters that wait to those that were opened, and back. */
 export function JointLobbyTabs({ styleId, active, onChange }: JointLobbyTabsProps) {
-  useLanguage();
   const { paper, ink, light, edge, accent, display } = jointDesigns[styleId];
   const isLamps = styleId === 'j1';
   const isLab = styleId === 'j3';

@@ -1,6 +1,5 @@
 import { Image, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { type JointStyle, jointArt, jointDesigns } from '../joint-designs';
 import { Plate } from '../plate';
@@ -8,7 +7,6 @@ import { JointImage } from './materials';
 
 /** The head of the letters that two people open together. */
 export function JointMasthead({ styleId }: { styleId: JointStyle }) {
-  useLanguage();
   const { ink, light, chrome } = jointDesigns[styleId];
   const title = t('Откроем вместе');
   switch (styleId) {

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, type TextStyle, View, type ViewStyle } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { SocialLetter } from '@/model/letters/social-letter';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { type JointStyle, jointDesigns } from '../joint-designs';
@@ -108,7 +107,6 @@ type JointWaitingCardProps = {
 /** A letter that waits until both are there. */
 export function JointWaitingCard(props: JointWaitingCardProps) {
   const { styleId, letter, width, status, scale, disabled = false } = props;
-  useLanguage();
   const { id, title, from } = letter;
   const people = t(from === 'peer' ? 'Отправитель: {0}' : 'Получатель: {0}', [props.peer]);
   const { display, cover } = jointDesigns[styleId];

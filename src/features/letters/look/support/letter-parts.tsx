@@ -1,6 +1,5 @@
 import { Image, type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeContentPaper } from '../content-paper';
 import { useEnvelopeAppearance } from '../envelope-styles';
@@ -30,7 +29,6 @@ type SupportLetterCoverProps = {
 /** The page of a received letter before it is opened. */
 export function SupportLetterCover(props: SupportLetterCoverProps) {
   const { title, name, online, onBack, error, retry } = props;
-  useLanguage();
   const { id, dark, palette } = useEnvelopeAppearance('support');
   // This style has light pages and dark covers.
   const isShelf = id === 's2';
@@ -151,7 +149,6 @@ type SupportRecipientStatusProps = { opened: boolean; style?: StyleProp<TextStyl
 
 /** Tells who wrote a letter whether it was opened. */
 export function SupportRecipientStatus({ opened, style }: SupportRecipientStatusProps) {
-  useLanguage();
   const { dark } = useEnvelopeAppearance('support');
   return (
     <SectionText matchIos style={style}>

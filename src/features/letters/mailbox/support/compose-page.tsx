@@ -1,7 +1,6 @@
 import { type ReactNode, useRef } from 'react';
 import { Image, Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { TEXT_LIMIT, TITLE_LIMIT } from '@/model/letters/social-letter';
 import { artwork } from '@/platform/artwork';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
@@ -29,7 +28,6 @@ const lowerLeaves = artwork('envelope-reference/support/s3-bottom-leaves');
 
 /** Where a letter of support is written. `messages` stand above what is attached, where they are seen. */
 export function SupportComposePage({ screen, messages }: { screen: SupportScreen; messages: ReactNode }) {
-  useLanguage();
   const { mailbox, areToolsOpen, setToolsOpen } = screen;
   const { draft, loaded, busy, recordingPending, update } = mailbox;
   const { id, palette } = useEnvelopeAppearance('support');
@@ -110,7 +108,6 @@ export function SupportComposePage({ screen, messages }: { screen: SupportScreen
 }
 
 function Recipient({ screen }: { screen: SupportScreen }) {
-  useLanguage();
   const { mailbox, panel, toggle, nameOf } = screen;
   const { draft, busy } = mailbox;
   const { palette } = useEnvelopeAppearance('support');

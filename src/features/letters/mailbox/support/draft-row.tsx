@@ -1,9 +1,8 @@
-import { memo } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { SavedMailboxDraft } from '@/model/letters/drafts/draft-repository';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { memo } from '@/ui/theme/look';
 import { StillPicture } from '../../look/still-picture';
 import type { RowLook } from './row-look';
 
@@ -11,7 +10,6 @@ type DraftRowProps = { saved: SavedMailboxDraft; look: RowLook; isLast: boolean;
 
 /** A letter that waits to be finished. */
 export const DraftRow = memo(function DraftRow({ saved: { id, draft }, look, isLast, onPress }: DraftRowProps) {
-  useLanguage();
   return (
     <Pressable
       accessibilityRole="button"

@@ -1,11 +1,11 @@
-import { memo, useRef } from 'react';
+import { useRef } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { mailboxStatus } from '@/model/letters/mailbox-list';
 import { mailboxOpened, type SocialLetter } from '@/model/letters/social-letter';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { memo } from '@/ui/theme/look';
 import { EnvelopeActions } from '../../actions/envelope-actions';
 import { useEnvelopeSeen } from '../../actions/seen-tracking';
 import { PAGE_MARGIN } from '../../look/mailbox-sizes';
@@ -40,7 +40,6 @@ type EnvelopeRowProps = {
 /** A letter in the list. */
 export const EnvelopeRow = memo(function EnvelopeRow(props: EnvelopeRowProps) {
   const { letter, name, look, actions, isChosen, isDisabled, isShelf } = props;
-  useLanguage();
   const view = useRef<View>(null);
   useEnvelopeSeen(view, letter, true);
   const status = t(mailboxStatus(letter));
@@ -84,7 +83,6 @@ export const EnvelopeRow = memo(function EnvelopeRow(props: EnvelopeRowProps) {
 });
 
 function RowFace({ letter, name, look, hasStatus, status }: EnvelopeRowProps & { status: string }) {
-  useLanguage();
   const isSeen = letter.from === 'me' && letter.recipientOpenedAt !== undefined && letter.declinedAt === undefined;
   return (
     <>

@@ -1,11 +1,10 @@
-import { LegendList } from '@legendapp/list/react-native';
 import { type ComponentProps, type ReactElement, useMemo } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { mailboxOpened, type SocialLetter, socialLetterRef } from '@/model/letters/social-letter';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
+import { RowList } from '@/ui/kit/pages/row-list';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { useEnvelopeAppearance } from '../../look/envelope-styles';
 import { SupportMailboxButton } from '../../look/mailbox-button';
@@ -31,7 +30,6 @@ type SupportListPageProps = {
 
 /** The letters of one side, the saved drafts above them. */
 export function SupportListPage({ screen, messages }: SupportListPageProps) {
-  useLanguage();
   const { selection, list, nameOf } = screen;
   const { id, palette } = useEnvelopeAppearance('support');
   const look = useRowLook();
@@ -108,13 +106,11 @@ export function SupportListPage({ screen, messages }: SupportListPageProps) {
     );
   };
   return (
-    <LegendList
+    <RowList
       data={letters}
       keyExtractor={socialLetterRef}
       renderItem={draw}
-      extraData={draw}
       drawDistance={DRAWN_AHEAD}
-      recycleItems={false}
       ListHeaderComponent={head}
       ListFooterComponent={messages}
       ListFooterComponentStyle={styles.foot}
@@ -151,7 +147,6 @@ function useRowActions({ mailbox, selection, list }: SupportScreen): RowActions 
 }
 
 function Emptiness({ screen, look, isSearched }: { screen: SupportScreen; look: RowLook; isSearched: boolean }) {
-  useLanguage();
   const { s } = useSupportMailboxMetrics();
   const { list } = screen;
   const { palette, id, unit, pictures } = look;

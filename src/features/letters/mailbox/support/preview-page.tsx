@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeContentPaper } from '../../look/content-paper';
 import { envelopePapers, useEnvelopeAppearance } from '../../look/envelope-styles';
@@ -16,7 +15,6 @@ const tabs = { cover: 'Обложка', inside: 'Внутри' } as const;
 
 /** The letter as the other one will find it. */
 export function SupportPreviewPage({ screen }: { screen: SupportScreen }) {
-  useLanguage();
   const { mailbox, nameOf } = screen;
   const { peer } = mailbox.draft;
   const { id, palette } = useEnvelopeAppearance('support');

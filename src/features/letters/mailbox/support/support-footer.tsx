@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useEnvelopeAppearance } from '../../look/envelope-styles';
 import { SupportMailboxButton } from '../../look/mailbox-button';
 import { supportReference } from '../../look/support/pictures';
@@ -8,7 +7,6 @@ import type { SupportScreen } from './use-support-screen';
 
 /** What is done with the page above it. An open letter has its own buttons. */
 export function SupportFooter({ screen }: { screen: SupportScreen }) {
-  useLanguage();
   const { mailbox, selection, list, back } = screen;
   const { page, loaded, busy, canPreview } = mailbox;
   const { id, palette } = useEnvelopeAppearance('support');

@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeActions } from '../../actions/envelope-actions';
@@ -11,7 +10,6 @@ import type { SupportScreen } from './use-support-screen';
 
 /** Above all pages but the list. */
 export function SupportHeader({ screen }: { screen: SupportScreen }) {
-  useLanguage();
   const { mailbox, letter, nameOf, panel, toggle, back } = screen;
   const { page, busy } = mailbox;
   const { id, palette } = useEnvelopeAppearance('support');

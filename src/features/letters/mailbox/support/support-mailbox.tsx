@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { SocialLetter } from '@/model/letters/social-letter';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { SupportReadActions } from '../../actions/read-actions';
@@ -21,7 +20,6 @@ import { type SupportScreen, useSupportScreen } from './use-support-screen';
 
 /** Letters that somebody close opens when they need them, and where they are written. */
 export function SupportMailbox(props: MailboxProps) {
-  useLanguage();
   const screen = useSupportScreen(props);
   const { mailbox, letter, panel, back } = screen;
   const { page, busy, saved } = mailbox;

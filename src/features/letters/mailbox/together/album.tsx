@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
 import { language, t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import { type SocialLetter, socialLetterRef } from '@/model/letters/social-letter';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
@@ -22,7 +21,6 @@ const LEAST_WIDTH = 320;
 
 /** The letters that two people have opened, month by month. */
 export function Album({ joint, letters }: { joint: JointMailbox; letters: readonly SocialLetter[] }) {
-  useLanguage();
   const { styleId } = useJointDesign();
   const { contentWidth } = useSupportMailboxMetrics();
   const { fontScale } = useWindowDimensions();
@@ -53,7 +51,6 @@ function monthName(time: number): string {
 type AlbumCardProps = { joint: JointMailbox; letter: SocialLetter; width: number };
 
 function AlbumCard({ joint, letter, width }: AlbumCardProps) {
-  useLanguage();
   const { styleId, palette, display } = useJointDesign();
   const { s } = useSupportMailboxMetrics();
   const contact = useContact(letter.peer);

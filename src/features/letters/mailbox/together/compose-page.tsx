@@ -1,7 +1,6 @@
 import { type ReactNode, useRef, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import { TEXT_LIMIT, TITLE_LIMIT } from '@/model/letters/social-letter';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
@@ -21,7 +20,6 @@ import type { JointMailbox } from './use-together-mailbox';
 
 /** Where a letter for two is written. */
 export function ComposePage({ joint, messages }: { joint: JointMailbox; messages: ReactNode }) {
-  useLanguage();
   const { styleId, palette } = useJointDesign();
   const { mailbox } = joint;
   const { draft, loaded, busy, recordingPending } = mailbox;
@@ -87,7 +85,6 @@ export function ComposePage({ joint, messages }: { joint: JointMailbox; messages
 }
 
 function Recipient({ joint: { mailbox } }: { joint: JointMailbox }) {
-  useLanguage();
   const { palette } = useJointDesign();
   const { peer } = mailbox.draft;
   const contact = useContact(peer);

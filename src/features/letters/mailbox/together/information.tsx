@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Mailbox } from '../../drafts/use-support-mailbox';
 import { SupportMailboxButton } from '../../look/mailbox-button';
 import { MailboxMediaSource } from '../media-source';
@@ -13,7 +12,6 @@ export const savedText = ({ saved }: Pick<Mailbox, 'saved'>): string =>
 
 /** What there is to know of a letter that is being written. */
 export function JointInformation({ mailbox }: { mailbox: Mailbox }) {
-  useLanguage();
   const { styleId, palette } = useJointDesign();
   const [isPicking, setPicking] = useState(false);
   const { page, loaded, attachmentsFull, recordingPending } = mailbox;

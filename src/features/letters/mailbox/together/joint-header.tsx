@@ -106,7 +106,6 @@ function Title({ joint, color }: { joint: JointMailbox; color: string }) {
 }
 
 function SearchToggle({ joint, color }: { joint: JointMailbox; color: string }) {
-  useLanguage();
   const { selection, list } = joint;
   const { isSearchable, query, setQuery } = list;
   if (!isSearchable) return <View style={styles.corner} />;

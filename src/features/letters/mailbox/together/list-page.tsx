@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useContacts } from '@/model/contacts/use-account';
 import type { SavedMailboxDraft } from '@/model/letters/drafts/draft-repository';
 import type { MailboxFilter } from '@/model/letters/mailbox-list';
@@ -24,7 +23,6 @@ const PORTION = 30;
 
 /** All letters of a side: those that wait, and below them the album. */
 export function ListPage({ joint, hasMasthead }: { joint: JointMailbox; hasMasthead: boolean }) {
-  useLanguage();
   const { styleId, palette } = useJointDesign();
   const { selection, list } = joint;
   const { side, filter, query, drafts } = list;
@@ -101,7 +99,6 @@ export function ListPage({ joint, hasMasthead }: { joint: JointMailbox; hasMasth
 type DraftRowProps = { saved: SavedMailboxDraft; disabled: boolean; onPress: () => void };
 
 function DraftRow({ saved: { id, draft }, disabled, onPress }: DraftRowProps) {
-  useLanguage();
   const { palette, paper, edge } = useJointDesign();
   return (
     <Pressable
@@ -125,7 +122,6 @@ function DraftRow({ saved: { id, draft }, disabled, onPress }: DraftRowProps) {
 type EmptyProps = { joint: JointMailbox; isSearching: boolean; hasLetters: boolean };
 
 function Empty({ joint, isSearching, hasLetters }: EmptyProps) {
-  useLanguage();
   const { styleId, palette, paper } = useJointDesign();
   const { contentWidth } = useSupportMailboxMetrics();
   const { list } = joint;

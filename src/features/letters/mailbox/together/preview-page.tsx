@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -21,7 +20,6 @@ const tabs = { cover: 'Обложка', inside: 'Внутри' } as const;
 
 /** A letter as the other one will find it. */
 export function PreviewPage({ joint }: { joint: JointMailbox }) {
-  useLanguage();
   const { styleId, palette } = useJointDesign();
   const { contentWidth } = useSupportMailboxMetrics();
   const [tab, setTab] = useState<keyof typeof tabs>('cover');
@@ -61,7 +59,6 @@ export function PreviewPage({ joint }: { joint: JointMailbox }) {
 }
 
 function Inside({ joint: { mailbox } }: { joint: JointMailbox }) {
-  useLanguage();
   const { styleId, display } = useJointDesign();
   const { peer, title, text, assets } = mailbox.draft;
   const contact = useContact(peer);

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import { type SocialLetter, socialLetterRef } from '@/model/letters/social-letter';
 import { useHeld } from '../../../together/frame/activity-host';
@@ -25,7 +24,6 @@ import { type JointMailbox, useTogetherMailbox } from './use-together-mailbox';
 
 /** The mailbox of letters that two people open at the same moment. */
 export function TogetherMailbox({ backRef, ...props }: MailboxProps) {
-  useLanguage();
   const joint = useTogetherMailbox(props);
   const { mailbox, selection, list, letter, back } = joint;
   const { page, busy, recorder } = mailbox;
@@ -96,7 +94,6 @@ function OpenLetter({ joint, letter }: { joint: JointMailbox; letter: SocialLett
 }
 
 function Footer({ joint }: { joint: JointMailbox }) {
-  useLanguage();
   const { styleId, palette } = useJointDesign();
   const { mailbox, selection } = joint;
   const { page, loaded, busy, canPreview } = mailbox;

@@ -3,7 +3,6 @@ import { StyleSheet, useWindowDimensions, View } from 'react-native';
 import { sharedTime } from '@/basics/shared-time';
 import { useSocialRuntime } from '@/chat/letters/use-social-runtime';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useContact } from '@/model/contacts/use-account';
 import { type SocialLetter, socialLetterRef } from '@/model/letters/social-letter';
 import { EnvelopeActions } from '../../actions/envelope-actions';
@@ -28,7 +27,6 @@ export function WaitingLetters({ joint, letters }: { joint: JointMailbox; letter
 }
 
 function WaitingLetter({ joint, letter }: { joint: JointMailbox; letter: SocialLetter }) {
-  useLanguage();
   const { mailbox, selection, list } = joint;
   const { styleId } = useJointDesign();
   const { contentWidth } = useSupportMailboxMetrics();

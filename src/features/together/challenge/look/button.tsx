@@ -1,5 +1,4 @@
 import { Pressable, StyleSheet, View } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { IconName } from '@/ui/kit/icons/icon';
 import { useChallengeLook, usePlace, useUnits } from './challenge-look';
 import { Glyph } from './glyph';
@@ -27,7 +26,6 @@ const USUAL_HEIGHT = 26;
 
 export function ChallengeButton(action: ChallengeAction) {
   const { id, label, onPress, primary = false, disabled = false, isShared, isSmall, icon, isUnmarked } = action;
-  useLanguage();
   const { ink, primaryInk, primaryGround, label: size, marks } = useChallengeLook();
   const { button: height = USUAL_HEIGHT } = usePlace();
   const unit = useUnits();

@@ -1,5 +1,4 @@
 import { Image, StyleSheet, View } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
 import { avatarInitials, photoLabel } from '@/ui/kit/people/avatar-picture';
 import { useChallengeLook, useUnits } from './challenge-look';
 import { Words } from './words';
@@ -13,7 +12,6 @@ type FaceProps = {
 
 /** Somebody, or a group, in the colours of the look. */
 export function Face({ name, photo, size }: FaceProps) {
-  useLanguage();
   const { face, paperInk } = useChallengeLook();
   const unit = useUnits();
   const side = unit(size);
@@ -31,7 +29,6 @@ export function Face({ name, photo, size }: FaceProps) {
 }
 
 export function GroupFace({ name, photo }: Omit<FaceProps, 'size'>) {
-  useLanguage();
   const { group } = useChallengeLook();
   const unit = useUnits();
   if (!photo || !group.photo) return <Face name={name} photo={photo} size={group.face} />;

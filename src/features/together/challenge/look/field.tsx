@@ -1,5 +1,4 @@
 import { StyleSheet, View } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionTextInput } from '@/ui/kit/text/section-text';
 import { useChallengeLook, useUnits } from './challenge-look';
 import { ChallengeSurface } from './surface';
@@ -27,7 +26,6 @@ export function ChallengeField({
   isLong = false,
   disabled = false,
 }: FieldProps) {
-  useLanguage();
   const { paperInk } = useChallengeLook();
   const unit = useUnits();
   return (

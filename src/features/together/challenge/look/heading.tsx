@@ -1,6 +1,5 @@
 import { useContext } from 'react';
 import { Image, StyleSheet, View, type ViewStyle } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useActivityLayout } from '../../frame/activity-layout';
 import type { ChallengeScene } from '../../frame/looks/activity-look';
 import type { ChallengeHeading, HeadingPart, Line, Picture } from '../../frame/looks/challenge-dress';
@@ -18,7 +17,6 @@ import { Words } from './words';
 
 /** What a page is about, as its look says that. `scene` is for the heading of another page. */
 export function ChallengePageHeading({ scene: other, ...words }: PageWords & { scene?: ChallengeScene }) {
-  useLanguage();
   const own = useContext(ChallengeSceneContext);
   const scene = other ?? own;
   const { headings } = useChallengeLook();

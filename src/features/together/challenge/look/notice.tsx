@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { challengeArt, useChallengeLook, useUnits } from './challenge-look';
 import { ChallengeSurface } from './surface';
@@ -18,7 +17,6 @@ type NoticeProps = {
 
 /** Tells something in the middle of a page. */
 export function ChallengeNotice({ kind, title, caption, children, onClose }: NoticeProps) {
-  useLanguage();
   const { notices, ink, paperInk } = useChallengeLook();
   const unit = useUnits();
   const { picture, title: titleSize, caption: captionSize, plate, height = 0 } = notices[kind];

@@ -1,6 +1,5 @@
 import { type ReactNode, useContext } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
 import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
 import { useActivityHeading } from '../../frame/activity-host';
 import { useActivityLayout } from '../../frame/activity-layout';
@@ -42,7 +41,6 @@ export function ChallengePage({ scene, ...props }: PageProps) {
 }
 
 function Page({ isFixed = false, backdrop, actions = [], isQuestion = false, ...rest }: Omit<PageProps, 'scene'>) {
-  useLanguage();
   const scene = useContext(ChallengeSceneContext);
   const { id, names } = useChallengeLook();
   const { refBodyStart, extraHeight, px } = useActivityLayout();

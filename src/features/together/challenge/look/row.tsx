@@ -1,6 +1,5 @@
 import { type ReactNode, useContext } from 'react';
 import { Image, Pressable, StyleSheet, View } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
 import type { SetupPart, Surface } from '../../frame/looks/challenge-dress';
 import { ChallengeSceneContext, challengeArt, useChallengeLook, useUnits } from './challenge-look';
@@ -37,7 +36,6 @@ const COMPACT_HEIGHT = 21;
 export function ChallengeRow(props: RowProps) {
   const { id, title, subtitle, leading, trailing, children, isStacked, isCompact = false } = props;
   const { choice, part, isSelected = false, disabled, onPress } = props;
-  useLanguage();
   const { muted, rows } = useChallengeLook();
   const scene = useContext(ChallengeSceneContext);
   const unit = useUnits();

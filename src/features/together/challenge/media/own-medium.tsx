@@ -1,7 +1,6 @@
 import { useRef, useState } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import type { Medium } from './medium';
@@ -28,7 +27,6 @@ export function OwnMedium({ medium: { meta, uri }, isStill = false }: OwnMediumP
 }
 
 function VideoInPlace({ uri, still }: { uri: string; still: string | undefined }) {
-  useLanguage();
   const [isOpen, setOpen] = useState(false);
   const [isPlaying, setPlaying] = useState(false);
   const toggle = useRef<(() => void) | null>(null);

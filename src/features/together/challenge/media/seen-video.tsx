@@ -1,7 +1,6 @@
 import { type ComponentProps, useEffect, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { placeOf } from '@/platform/view-place';
 import { windowSize } from '@/platform/window-size';
 import { NativeVideo } from '@/screens/media/video/native-video';
@@ -17,7 +16,6 @@ const LEAST_SHARE = 0.25;
  * says why it doesn't play beside a call.
  */
 export function SeenVideo(props: ComponentProps<typeof NativeVideo>) {
-  useLanguage();
   const isCalling = useCallBusy();
   const frame = useRef<View>(null);
   const [isSeen, setSeen] = useState(false);

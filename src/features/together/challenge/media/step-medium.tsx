@@ -2,7 +2,6 @@ import { useReducer } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet, View } from 'react-native';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { isGoneForGood } from '@/screens/media/resource/media-resource';
@@ -17,7 +16,6 @@ type StepMediumProps = { chat: OpenChat; entry: ToolEntry };
 
 /** Fills its container with a still of the photo or video of a step. */
 export function StepStill({ chat, entry: { message } }: StepMediumProps) {
-  useLanguage();
   const isVideo = message.attachment?.kind === 'video';
   const { resource, error } = useMessageFile(chat, message);
   const picture = usePictureOf(resource, isVideo);
@@ -47,7 +45,6 @@ type StepPlayerProps = StepMediumProps & {
 
 /** Fills its container with a step as a whole: a video with its controls, and only while it is seen. */
 export function StepPlayer({ chat, entry, isPlaying, onShown, onEnded, onStopped }: StepPlayerProps) {
-  useLanguage();
   const { message } = entry;
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
   const { resource, error } = useMessageFile(chat, message, attempt);

@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { stepAuthor, stepKey } from '@/model/activities/chat-steps';
 import { GroupFace } from '../look/face';
 import { PhotoFrame } from '../look/photo-frame';
@@ -13,7 +12,6 @@ import { usePaged } from './use-paged';
 
 /** Which step is carried on. */
 export function SelectPage({ session, thread }: ThreadProps) {
-  useLanguage();
   const { chat, nameOf, playback, open } = session;
   const { contributions } = thread;
   const { shown, place: first, pager } = usePaged(contributions, 'challenge-carry-steps', playback.clip);
@@ -59,7 +57,6 @@ export function SelectPage({ session, thread }: ThreadProps) {
 
 /** Into which group it is carried. */
 export function GroupsPage({ session }: ThreadProps) {
-  useLanguage();
   const { nameOf, playback, targets, targetId, carryTo } = session;
   const choices = targets();
   const target = choices.find(({ id }) => id === targetId);
@@ -88,7 +85,6 @@ export function GroupsPage({ session }: ThreadProps) {
 
 /** The groups into which a step can go, of which one is chosen. */
 export function Destinations({ session: { targets, targetId, setTarget } }: SessionProps) {
-  useLanguage();
   return targets().map(({ id, name, participants, chat }) => (
     <ChallengeRow
       key={id}

@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { canContributeChallenge, canFinishChallenge } from '@/model/activities/challenge/steps';
 import { stepAuthor } from '@/model/activities/chat-steps';
 import { type ChallengeAction, ChallengeButton } from '../look/button';
@@ -15,7 +14,6 @@ import { ThreadTabs } from './thread-tabs';
 
 /** What was asked for, by whom and how. */
 export function DetailsPage({ session, thread }: ThreadProps) {
-  useLanguage();
   const { own, nameOf, open, back, answer } = session;
   const { relay } = useChallengeLook();
   const { title, description, mode } = thread.root.packet;

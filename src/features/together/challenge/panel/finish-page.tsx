@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { canFinishChallenge } from '@/model/activities/challenge/steps';
 import { type ChallengeAction, ChallengeButton } from '../look/button';
 import { useChallengeLook, useUnits } from '../look/challenge-look';
@@ -13,7 +12,6 @@ import { SessionPage, type ThreadProps } from './session-page';
 
 /** Asks whether the challenge is to end before everybody has answered. */
 export function FinishPage({ session, thread }: ThreadProps) {
-  useLanguage();
   const { own, isBusy, back, finish } = session;
   const { finish: dress, paperInk } = useChallengeLook();
   const unit = useUnits();

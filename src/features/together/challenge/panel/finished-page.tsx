@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { canFinishChallenge } from '@/model/activities/challenge/steps';
 import { stepAuthor, stepKey } from '@/model/activities/chat-steps';
 import { IconButton } from '@/ui/kit/icons/icon-button';
@@ -19,7 +18,6 @@ import { SessionPage, type SessionProps, type ThreadProps } from './session-page
 
 /** A challenge that has ended: its steps can be seen, and one of them can begin another one elsewhere. */
 export function FinishedPage({ session, thread }: ThreadProps) {
-  useLanguage();
   const { own, playback, open, finish, isBusy, targets, targetId, carryTo } = session;
   const { onward } = useChallengeLook();
   const choices = targets();
@@ -80,7 +78,6 @@ export function FinishedPage({ session, thread }: ThreadProps) {
 
 /** Answers that crossed with the end. A second one of the same person just stands in the chat. */
 function LateSteps({ session: { chat, nameOf }, thread: { events, contributions } }: ThreadProps) {
-  useLanguage();
   const answered = new Set(contributions.map(stepAuthor));
   return events
     .filter(step => step.packet.kind === 'entry' && !answered.has(stepAuthor(step)))
@@ -101,7 +98,6 @@ function LateSteps({ session: { chat, nameOf }, thread: { events, contributions 
 }
 
 function SelectedStep({ session, thread }: ThreadProps) {
-  useLanguage();
   const { chat, playback, nameOf, open } = session;
   const { clip, selected } = playback;
   const { accent } = useChallengeLook();
@@ -135,7 +131,6 @@ function SelectedStep({ session, thread }: ThreadProps) {
 
 /** The group that is chosen, and the way to the others. */
 function Destination({ session: { targets, targetId, open } }: SessionProps) {
-  useLanguage();
   const target = targets().find(({ id }) => id === targetId);
   return (
     <ChallengeRow

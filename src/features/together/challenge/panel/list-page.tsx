@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { challengeSummary } from '@/model/activities/challenge/presentation';
 import type { ChallengeThread } from '@/model/activities/challenge/threads';
 import { stepKey } from '@/model/activities/chat-steps';
@@ -18,7 +17,6 @@ import { notLaunchedLine, useChallengeUpdates } from './updates';
 
 /** The challenges of a group, and the way to a new one: or to the one that was begun and isn't out yet. */
 export function ListPage({ session }: SessionProps) {
-  useLanguage();
   const { name, index, saved, openThread } = session;
   const { draft, started, isUnreadable, isLoading } = saved;
   const threads = [...index.threads.values()].filter(thread => thread !== started).reverse();
@@ -71,7 +69,6 @@ function stateOf(thread: ChallengeThread, own: string): string {
 
 /** One that can't be read can be thrown away as well: else nothing new could ever begin here. */
 function SavedDraft({ session }: SessionProps) {
-  useLanguage();
   const { chat, saved, isBusy } = session;
   const { draft, started, isUnreadable } = saved;
   if (!draft && !isUnreadable) return null;

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { ChallengeButton } from '../look/button';
 import { useChallengeLook } from '../look/challenge-look';
@@ -15,7 +14,6 @@ import { AT_ONCE, usePaged } from './use-paged';
 
 /** Who takes part, and in which order. The user is always the first. */
 export function OrderPage({ session }: SessionProps) {
-  useLanguage();
   const { form, isLocked, participants, own, back, edit } = session;
   const { people, mode } = form;
   const [isOrdering, setOrdering] = useState(people.length > 1 && mode === 'ordered');
@@ -91,7 +89,6 @@ export function OrderPage({ session }: SessionProps) {
 }
 
 function Order({ session }: SessionProps) {
-  useLanguage();
   const { form, isLocked, nameOf, photoOf, edit } = session;
   const { people } = form;
   const { ink, muted } = useChallengeLook();

@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { canContributeChallenge } from '@/model/activities/challenge/steps';
 import { useChallengeLook, useUnits } from '../look/challenge-look';
 import { Face } from '../look/face';
@@ -23,7 +22,6 @@ type ParticipantProps = ThreadProps & {
 
 /** Somebody's place in a challenge, with their step. */
 export function Participant({ session, thread, person, place, asksInRow }: ParticipantProps) {
-  useLanguage();
   const { chat, own, nameOf, photoOf, answer, isBusy } = session;
   const { relay } = useChallengeLook();
   const name = nameOf(person);

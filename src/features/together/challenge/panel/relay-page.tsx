@@ -1,7 +1,6 @@
 import { useEffect, useRef } from 'react';
 import { FlatList, Pressable, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { canContributeChallenge } from '@/model/activities/challenge/steps';
 import type { ChallengeThread } from '@/model/activities/challenge/threads';
 import { stepAuthor } from '@/model/activities/chat-steps';
@@ -21,7 +20,6 @@ const SHORT_LIST = 8;
 
 /** Who has answered, and whose turn it is. */
 export function RelayPage({ session, thread }: ThreadProps) {
-  useLanguage();
   const { own, isBusy, answer } = session;
   const { relay } = useChallengeLook();
   const { contributions, participants, root } = thread;

@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useChallengeLook, useUnits } from '../look/challenge-look';
 import { Glyph } from '../look/glyph';
 import { ChallengeNotice } from '../look/notice';
@@ -13,7 +12,6 @@ import { SessionPage, type SessionProps } from './session-page';
 
 /** Not all messages have gone out. */
 export function RetryPage({ session }: SessionProps) {
-  useLanguage();
   const { media, isLocked, isExampleDue, leave, send } = session;
   const { notices } = useChallengeLook();
   const title = t('Отправка прервана');
@@ -45,7 +43,6 @@ export function RetryPage({ session }: SessionProps) {
 }
 
 function SavedStep({ session: { chat, media, saved, isCreating, isLocked, leave } }: SessionProps) {
-  useLanguage();
   const { step, accent, primaryInk } = useChallengeLook();
   const unit = useUnits();
   const hasStep = !!media.first || isLocked;

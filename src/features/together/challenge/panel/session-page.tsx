@@ -1,6 +1,5 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ChallengeThread } from '@/model/activities/challenge/threads';
 import { SAVED } from '../../shared/use-held-up';
 import { useChallengeLook } from '../look/challenge-look';
@@ -15,7 +14,6 @@ type SessionPageProps = SessionProps & ComponentProps<typeof ChallengePage> & { 
 
 /** Who was chosen for a new challenge, and can't take part any more. */
 export function GoneNote({ session: { gone } }: SessionProps) {
-  useLanguage();
   if (!gone.length) return null;
   return (
     <Words accessibilityRole="alert" centred>
@@ -26,7 +24,6 @@ export function GoneNote({ session: { gone } }: SessionProps) {
 
 /** A page of the open challenge: it says what is being done, and what went wrong. Meanwhile nothing else can be begun. */
 export function SessionPage({ session, children, actions, ...page }: SessionPageProps) {
-  useLanguage();
   const { alarm } = useChallengeLook();
   const { isBusy, error } = session;
   const work = session.work || (session.isHeldUp && t(SAVED));

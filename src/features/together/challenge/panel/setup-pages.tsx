@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { CHALLENGE_DESCRIPTION_LIMIT, CHALLENGE_TITLE_LIMIT } from '@/model/activities/challenge/packet';
 import { activityLooks } from '../../frame/looks/activity-looks';
 import { ChallengeButton } from '../look/button';
@@ -27,7 +26,6 @@ const SHOWN_PEOPLE = 4;
 
 /** What a new challenge needs before its first step. */
 export function ConfigPage({ session }: SessionProps) {
-  useLanguage();
   const { name, form, isLocked, nameOf, photoOf, open, edit } = session;
   const { id, setup } = useChallengeLook();
   const unit = useUnits();
@@ -95,7 +93,6 @@ export function ConfigPage({ session }: SessionProps) {
 
 /** What people are to do. */
 export function RulePage({ session }: SessionProps) {
-  useLanguage();
   const { form, isLocked, isBusy, media, edit, back, pick } = session;
   return (
     <SessionPage

@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { IconName } from '@/ui/kit/icons/icon';
 import { useChallengeLook, usePlace, useUnits } from '../look/challenge-look';
 import { Glyph } from '../look/glyph';
@@ -22,7 +21,6 @@ const sources: readonly { source: MediumSource; title: string; icon: IconName }[
 
 /** From where the photo or video of a step comes. */
 export function SourcePage({ session }: SessionProps) {
-  useLanguage();
   useChallengeUpdates(session);
   return (
     <SessionPage session={session} scene="source" title={t('Добавить свой шаг')} subtitle={taskOf(session)}>
@@ -45,7 +43,6 @@ function Above({ session: { chat, media, thread } }: SessionProps) {
 }
 
 function Sheet({ session: { isBusy, pick } }: SessionProps) {
-  useLanguage();
   const { line, sources: dress } = useChallengeLook();
   const { side } = usePlace();
   const unit = useUnits();

@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { CHALLENGE_COMMENT_LIMIT } from '@/model/activities/challenge/packet';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { ChallengeButton } from '../look/button';
@@ -22,7 +21,6 @@ export const taskOf = ({ isCreating, form, thread }: ChallengeSession): string |
 
 /** The user's own step: the first one of a new challenge, or an answer. */
 export function StepPage({ session }: SessionProps) {
-  useLanguage();
   const { page, media, form, isCreating, isLocked, isExampleDue, isBusy, edit, open, pick, send } = session;
   const { step } = useChallengeLook();
   const isPreview = page === 'preview';
@@ -109,7 +107,6 @@ export function StepPage({ session }: SessionProps) {
 
 /** The photo or video, and on it what takes another one. */
 function StepMedium({ session }: SessionProps) {
-  useLanguage();
   const { page, chat, media, saved, isLocked, isBusy, open } = session;
   const { step } = useChallengeLook();
   const isOwn = !!media.first && !isLocked;
@@ -153,7 +150,6 @@ function StepMedium({ session }: SessionProps) {
 }
 
 function EmptyFrame({ disabled, onPress }: { disabled: boolean; onPress: () => void }) {
-  useLanguage();
   const unit = useUnits();
   return (
     <Pressable
@@ -178,7 +174,6 @@ function EmptyFrame({ disabled, onPress }: { disabled: boolean; onPress: () => v
 
 /** A step that was carried on, before a challenge begins with it in another group. */
 export function TransferPage({ session }: SessionProps) {
-  useLanguage();
   const { media, form, targets, targetId, settle } = session;
   const { step } = useChallengeLook();
   const target = targets().find(({ id }) => id === targetId);

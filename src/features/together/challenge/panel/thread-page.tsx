@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { stepAuthor, stepKey } from '@/model/activities/chat-steps';
 import type { ChallengeAction } from '../look/button';
 import { ChallengeNotice } from '../look/notice';
@@ -10,7 +9,6 @@ import { SessionPage, type ThreadProps } from './session-page';
 
 /** A challenge of the group: who has answered, and whose turn it is; at its end the steps that can be carried on. */
 export function ThreadPage(props: ThreadProps) {
-  useLanguage();
   const { session, thread } = props;
   const { own, saved, takeUp } = session;
   const [known, setKnown] = useState<string>();

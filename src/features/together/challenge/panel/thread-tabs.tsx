@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { useChallengeLook } from '../look/challenge-look';
 import { Words } from '../look/words';
@@ -8,7 +7,6 @@ import type { SessionProps } from './session-page';
 
 /** Beside the people there are the rules. */
 export function ThreadTabs({ session }: SessionProps) {
-  useLanguage();
   const { page, open, back } = session;
   const { accent } = useChallengeLook();
   const isDetails = page === 'details';

@@ -1,7 +1,6 @@
 import { View } from 'react-native';
 import { dateWriter } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { challengeSummary } from '@/model/activities/challenge/presentation';
 import type { ChallengeIndex, ChallengeThread } from '@/model/activities/challenge/threads';
 import { stepAuthor, stepKey } from '@/model/activities/chat-steps';
@@ -23,7 +22,6 @@ type UpdatesProps = { index: ChallengeIndex; groupName: string; own: string };
 
 /** The challenges of a group in which something happened last. */
 export function ChallengeUpdates({ index, groupName, own }: UpdatesProps) {
-  useLanguage();
   const latest = [...index.threads.values()]
     .map(thread => ({ thread, time: latestTime(thread) }))
     .sort((one, other) => other.time - one.time)

@@ -1,6 +1,5 @@
 import { type ReactNode, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
 import { ChallengeButton } from '../look/button';
 import { Words } from '../look/words';
 
@@ -11,7 +10,6 @@ type Paged<Item> = { shown: Item[]; place: number; pager: ReactNode };
 
 /** A part of a long list, at first that with the item `at`, and what leads to the others. `place` is that of its first item. */
 export function usePaged<Item>(items: readonly Item[], id: string, at = 0): Paged<Item> {
-  useLanguage();
   const [wanted, setPage] = useState(() => Math.floor(at / AT_ONCE));
   const count = Math.max(1, Math.ceil(items.length / AT_ONCE));
   const page = Math.min(wanted, count - 1);

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ChallengeItem } from '@/model/activities/challenge/threads';
 import { stepAuthor, stepKey } from '@/model/activities/chat-steps';
 import { clockTime } from '@/screens/message/bubble/meta-line';
@@ -23,7 +22,6 @@ const CONTROLS = 40;
 
 /** One step after the other; or the example alone. */
 export function ViewerPage({ session, thread }: ThreadProps) {
-  useLanguage();
   useActivityHeading('viewer');
   const { player } = useChallengeLook();
   const unit = useUnits();
@@ -65,7 +63,6 @@ export function ViewerPage({ session, thread }: ThreadProps) {
 }
 
 function Bar({ session, thread }: ThreadProps) {
-  useLanguage();
   const { player } = useChallengeLook();
   const { refBodyStart, px } = useActivityLayout();
   const unit = useUnits();
@@ -109,7 +106,6 @@ type BandProps = SessionProps & { step: ChallengeItem; next: ChallengeItem | und
 
 /** The photo or video, with the strip of its film. */
 function Band({ session, step, next }: BandProps) {
-  useLanguage();
   const { page, chat, playback } = session;
   const { player } = useChallengeLook();
   const { width } = useActivityLayout();
@@ -171,7 +167,6 @@ function Comment({ children }: { children: string }) {
 }
 
 function Controls({ session: { playback }, count }: SessionProps & { count: number }) {
-  useLanguage();
   const { ink } = useChallengeLook();
   const { clip, selected, isPlaying, setPlaying, show } = playback;
   return (

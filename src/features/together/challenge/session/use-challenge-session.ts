@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ChallengeDraft } from '@/model/activities/challenge/drafts';
 import type { ChallengeThread } from '@/model/activities/challenge/threads';
 import { entryRef, refKey, sameRef } from '@/model/activities/packet-text';
@@ -47,7 +46,6 @@ export type ChallengeSession = ReturnType<typeof useChallengeSession>;
 /** All that an open challenge window knows and does. */
 export function useChallengeSession(props: ChallengePanelProps) {
   const { initialRoot, authorName, onClose } = props;
-  useLanguage();
   // A step that is carried on leads into another group.
   const destination = useDestination();
   const { chat, name, participants } = destination.moved ?? props;

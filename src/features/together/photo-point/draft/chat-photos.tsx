@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { Image, ScrollView, StyleSheet, View } from 'react-native';
 import { within } from '@/basics/within';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
 import { useWindowSize } from '@/platform/window-frame';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -18,7 +17,6 @@ const MOST = 30;
 
 /** The last photos of the chat, the newest first: people can ask about those, too. */
 export function ChatPhotos({ entries, disabled, onChoose }: ChatPhotosProps) {
-  useLanguage();
   const { ink, blue, line, paper } = usePhotoPointStyle();
   const { width, height } = useWindowSize();
   const [selected, select] = useState('');

@@ -1,7 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { isPaperLook, usePhotoPointStyle } from '../look/appearance';
@@ -31,7 +30,6 @@ export type PhotoPointDraftSheetProps = {
 /** Where people ask about a photo: they take or choose it, put a finger on it, and write what they want to know. */
 export function PhotoPointDraftSheet(props: PhotoPointDraftSheetProps) {
   const { chat, recipientName, entries, onExisting, onSent, onClose } = props;
-  useLanguage();
   const { id } = usePhotoPointStyle();
   const draft = useDraft(chat, onSent, onClose);
   const { page, overlay, failure, photos, isSaved, doing, point, looked, back } = draft;

@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { isPaperLook, type PhotoPointTheme, usePhotoPointStyle } from '../look/appearance';
@@ -33,7 +32,6 @@ const aspects: { [theme in PhotoPointTheme]?: number } = { field: 1.29, tracing:
 
 /** The photo, and what is asked about it. */
 export function DraftEditor({ draft }: { draft: DraftControl }) {
-  useLanguage();
   const { id } = usePhotoPointStyle();
   const { photos, point, doing, isSaved, isReady, canSend, error } = draft;
   const isComparing = photos.length > 1;
@@ -95,7 +93,6 @@ export function PhotoTag({ text }: { text: string }) {
 }
 
 function QuestionField({ draft }: { draft: DraftControl }) {
-  useLanguage();
   const { id, ink, muted, line, paper } = usePhotoPointStyle();
   const { photos, point, text, isSaved, doing, write } = draft;
   const photo = photos.length > 1 ? ` · ${t('Фото')} ${(point?.photo ?? 0) + 1}` : '';

@@ -1,13 +1,11 @@
 import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { usePhotoPointStyle } from '../look/appearance';
 
 /** What went wrong, in Russian. */
 export function PhotoPointError({ id, text }: { id: string; text: string }) {
-  useLanguage();
   const { id: theme } = usePhotoPointStyle();
   if (!text) return null;
   return (
@@ -23,7 +21,6 @@ export function PhotoPointError({ id, text }: { id: string; text: string }) {
 
 /** What goes on, or what can be done. */
 export function PhotoPointNote({ id, text }: { id?: string; text: string }) {
-  useLanguage();
   const { muted } = usePhotoPointStyle();
   return (
     <SectionText testID={id} aria-live="polite" style={[styles.text, { color: muted }]}>

@@ -1,6 +1,5 @@
 import { ScrollView, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
@@ -11,7 +10,6 @@ import type { DraftControl, Slot } from './use-draft';
 
 /** What else can be done with the photo. */
 export function DraftOptions({ draft }: { draft: DraftControl }) {
-  useLanguage();
   const { id, ink } = usePhotoPointStyle();
   const { photos, point, doing, isSaved, isReady, ready, topic, show } = draft;
   const isBusy = !!doing;

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -21,7 +20,6 @@ type PhotoSourcesProps = { draft: DraftControl; recipientName: string /** The ch
 
 /** Where people say from where the photo comes. */
 export function PhotoSources({ draft, recipientName, hasPhotos }: PhotoSourcesProps) {
-  useLanguage();
   const { id, ink, muted } = usePhotoPointStyle();
   const insets = useInsets();
   const { doing, isSaved, error, choose } = draft;

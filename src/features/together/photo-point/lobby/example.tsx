@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { StyleSheet } from 'react-native';
 import type { PhotoPoint } from '@/core/formats/photo-point';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { photoPointArt, usePhotoPointStyle } from '../look/appearance';
@@ -14,7 +13,6 @@ let tried: PhotoPoint = { x: 0.57, y: 0.75 };
 
 /** A photo on which people can try how a point is put. */
 export function Example() {
-  useLanguage();
   const { id, ink, muted } = usePhotoPointStyle();
   const [point, setPoint] = useState(tried);
   return (

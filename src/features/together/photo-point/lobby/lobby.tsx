@@ -52,7 +52,6 @@ const intros: { readonly [theme in PhotoPointTheme]: string } = {
 /** Where people choose who sees a photo, and can try how it works. */
 export function PhotoPointLobby(props: PhotoPointLobbyProps) {
   const { title, choices, selected, onChange, disabled, pending, error, canNext, onNext, children } = props;
-  useLanguage();
   const { id, ink } = usePhotoPointStyle();
   const [edited, edit] = useState<Audience>();
   /** One contact was chosen among “several”: it stays that. */
@@ -171,7 +170,6 @@ export function PhotoPointLobby(props: PhotoPointLobbyProps) {
 
 /** Hangs over the table of the workshop. */
 function WorkshopSign() {
-  useLanguage();
   return (
     <View style={styles.sign}>
       <StretchedArt name="workshop-lobby-tag" />

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -28,7 +27,6 @@ type RecipientEditorProps = {
 /** The contacts or the groups, of which one is chosen at once, and several are looked through once more. */
 export function RecipientEditor(props: RecipientEditorProps) {
   const { audience, choices, recipients, disabled, onApply, onCancel } = props;
-  useLanguage();
   const { id, ink, muted } = usePhotoPointStyle();
   const isGroup = audience === 'group';
   const isMany = audience === 'many';

@@ -1,7 +1,7 @@
-import { memo } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { Circle, G, Path, Rect, Svg } from 'react-native-svg';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { memo } from '@/ui/theme/look';
 import { type PhotoPointStyle, photoPointSerif, usePhotoPointStyle } from './appearance';
 
 /** The tip of a pin is the middle of its box. */

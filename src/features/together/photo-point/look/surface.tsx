@@ -1,7 +1,6 @@
 import { createContext, type ReactNode, type RefObject, useContext, useRef } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { InsetsProvider, useInsets, useWindowSize } from '@/platform/window-frame';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -100,7 +99,6 @@ function goBack({ overlay, onOverlayClose, busy, onClose }: PhotoPointScreenProp
 
 function Page(props: PhotoPointScreenProps) {
   const { title, stage, busy = false, onMenu, onUndo, isSheet = false, overlay, backdrop, children } = props;
-  useLanguage();
   const { id, background, headerInk, ink } = usePhotoPointStyle();
   const insets = useInsets();
   const { ref, onLayout, style: aboveKeyboard } = useComposerViewport();
@@ -196,7 +194,6 @@ const SIDE = 10;
 
 /** What is seen of the page below a sheet. */
 function LobbyBelow({ title }: { title: string }) {
-  useLanguage();
   return (
     <View aria-hidden style={styles.banner}>
       <PhotoPointWorkshopTag />

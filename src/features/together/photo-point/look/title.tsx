@@ -63,7 +63,6 @@ type PhotoPointTitleProps = {
 /** Says below the header what the page is about. */
 export function PhotoPointTitle(props: PhotoPointTitleProps) {
   const { title, subtitle, number, onBack, isLarge = false, isComparison = false } = props;
-  useLanguage();
   const { id, ink, blue, paper, header, pin, pinInk } = usePhotoPointStyle();
   const isLightbox = id === 'lightbox';
   const icon = isComparison ? 'compare' : isLightbox || id === 'tracing' ? 'target' : 'pin';
@@ -116,7 +115,6 @@ export function PhotoPointTitle(props: PhotoPointTitleProps) {
 }
 
 export function PhotoPointWorkshopTag() {
-  useLanguage();
   return (
     <View style={styles.tag}>
       <PhotoPointIcon name="tools" size={16} color="#5d360c" />

@@ -1,6 +1,5 @@
 import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { usePhotoPointStyle } from './appearance';
@@ -15,7 +14,6 @@ type TopicFieldProps = {
 
 /** Where people say what a photo is about. */
 export function TopicField({ id, placeholder, value, editable, onChange }: TopicFieldProps) {
-  useLanguage();
   const { ink, muted, line, paper } = usePhotoPointStyle();
   return (
     <SectionTextInput

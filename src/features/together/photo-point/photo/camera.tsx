@@ -3,7 +3,6 @@ import { StyleSheet, View } from 'react-native';
 import { Path, Svg } from 'react-native-svg';
 import { classifyPicked, discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { appState } from '@/platform/app-state';
 import { type CameraHandle, CameraView } from '@/platform/camera-view';
 import { files } from '@/platform/files';
@@ -34,7 +33,6 @@ export const CAMERA_UNAVAILABLE = 'Камера недоступна. Выбер
 
 /** Takes one photo. It closes by itself when the app is left. */
 export function PhotoPointCamera({ onShot, onGallery, onFailure, onClose }: PhotoPointCameraProps) {
-  useLanguage();
   const { id } = usePhotoPointStyle();
   // Held sideways, the phone has room for the finder and the buttons alone.
   const isLow = useWindowSize().height < 480;

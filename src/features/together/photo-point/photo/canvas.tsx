@@ -3,7 +3,6 @@ import { type GestureResponderEvent, Image, type ImageSourcePropType, Pressable,
 import { createKeptRecord, type KeptRecord, usePart } from '@/basics/use-part';
 import { type PhotoPoint, photoPointFromPixels } from '@/core/formats/photo-point';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { placeOf } from '@/platform/view-place';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -78,7 +77,6 @@ const leans: { [theme in PhotoPointTheme]: number } = { workshop: 0, lightbox: 0
 export function PhotoPointCanvas(props: PhotoPointCanvasProps) {
   const { photo, label, point, number = 1, isPlaced = true, isFinal = false, markers = [], onMarker, onPoint } = props;
   const { aspect, maxHeight = 360, corner, action, onExpand, hidesPin = false } = props;
-  useLanguage();
   const { id, background } = usePhotoPointStyle();
   const [width, setWidth] = useState(260);
   const [ratio, setRatio] = useState(photo.ratio || 1);

@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { Image, Pressable, StyleSheet, View } from 'react-native';
 import { createKeptRecord } from '@/basics/use-part';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -35,7 +34,6 @@ const HINT = 'Передвиньте отметку на фото. Лупа по
 /** One photo over the whole window. */
 export function PhotoPointFullscreen({ isPrecise = false, onClose, ...canvas }: PhotoPointFullscreenProps) {
   const { photo, point, number = 1, isPlaced = true, onPoint } = canvas;
-  useLanguage();
   const look = usePhotoPointStyle();
   const { id, background, headerInk, ink } = look;
   const insets = useInsets();
@@ -139,7 +137,6 @@ const FINE_STEP = 0.005;
 
 /** In most looks those for up and down come with a long press, or by a button of their own. */
 function Arrows({ onMove }: { onMove: (direction: Direction) => void }) {
-  useLanguage();
   const { id, ink, paper, line } = usePhotoPointStyle();
   const [isVertical, setVertical] = useState(id === 'workshop');
   const words: { [direction in Direction]?: string } =

@@ -1,9 +1,10 @@
-import { memo, type ReactNode, useMemo } from 'react';
+import { type ReactNode, useMemo } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import { Circle, Path, Rect, Svg } from 'react-native-svg';
 import type { Size } from '@/basics/fitted-size';
 import { usePart } from '@/basics/use-part';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { memo } from '@/ui/theme/look';
 import { photoPointArt, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
 import { PhotoPointIcon } from '../look/icon';
 import type { MovingPoint } from './canvas';

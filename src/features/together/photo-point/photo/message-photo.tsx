@@ -3,7 +3,6 @@ import { ActivityIndicator, StyleSheet, View } from 'react-native';
 import type { Size } from '@/basics/fitted-size';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { isGoneForGood } from '@/screens/media/resource/media-resource';
 import { usePictureOf } from '@/screens/message/media/loaded-media';
@@ -31,7 +30,6 @@ type MessagePhotoProps = {
 
 /** The photo of a message, and what stands in its place as long as it isn't here. */
 export function MessagePhoto({ chat, message, isLarge = false, size, onGone, onBack, children }: MessagePhotoProps) {
-  useLanguage();
   const { muted } = usePhotoPointStyle();
   const [attempt, tryAgain] = useReducer((count: number) => count + 1, 0);
   const [broken, setBroken] = useState<readonly string[]>([]);

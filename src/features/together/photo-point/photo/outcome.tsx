@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useWindowSize } from '@/platform/window-frame';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -40,7 +39,6 @@ export const outcomeTitle = (theme: PhotoPointTheme) =>
 /** What the author of a question sees of it in the end: the place that they chose. */
 export function PhotoPointOutcome(props: PhotoPointOutcomeProps) {
   const { number, description, thumbnail, disabled, isHeldUp, onForward } = props;
-  useLanguage();
   const { id, ink, muted, paper, line, radius } = usePhotoPointStyle();
   const look = looks[id];
   const scale = Math.min(1.38, useWindowSize().width / look.window);

@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { isPaperLook, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
@@ -8,7 +7,6 @@ import { PhotoPointIcon } from '../look/icon';
 
 /** Above the field where people write about a point. */
 export function PhotoPointQuestionHeading({ label, number }: { label: string; number?: number | undefined }) {
-  useLanguage();
   const { id, ink, blue } = usePhotoPointStyle();
   const named = number === undefined ? '' : t('№{0}', [number]);
   if (isPaperLook(id)) {

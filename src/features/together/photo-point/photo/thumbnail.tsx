@@ -3,7 +3,6 @@ import { StyleSheet, View } from 'react-native';
 import { Circle, Path, Rect, Svg } from 'react-native-svg';
 import type { PhotoPoint } from '@/core/formats/photo-point';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { type PhotoPointTheme, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
@@ -28,7 +27,6 @@ const leans: { [theme in PhotoPointTheme]: number } = { field: 4, lightbox: 0, t
 /** A small piece of the photo around a point, with its number. */
 export function PhotoPointThumbnail(props: PhotoPointThumbnailProps) {
   const { photo, point, number, width, height, disabled, onPress } = props;
-  useLanguage();
   const { id, pin, pinInk, paper, line } = usePhotoPointStyle();
   const [ratio, setRatio] = useState(photo.ratio);
   const border = borders[id];

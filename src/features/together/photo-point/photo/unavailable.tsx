@@ -1,6 +1,5 @@
 import { Image, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { type PhotoPointTheme, photoPointArt, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
@@ -30,7 +29,6 @@ const pictures: { [theme in PhotoPointTheme]: { name: string; width: number; hei
 /** Stands where a photo should. */
 export function PhotoPointUnavailablePanel(props: PhotoPointUnavailablePanelProps) {
   const { onRetry, onBack, disabled = false, title, detail, retry } = props;
-  useLanguage();
   const { id, ink, muted } = usePhotoPointStyle();
   const { name, width, height } = pictures[id];
   return (

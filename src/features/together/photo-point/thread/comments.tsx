@@ -1,7 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { dateWriter } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
 import type { PhotoPointResponse } from '@/model/activities/photo-point/thread-record';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
@@ -33,7 +32,6 @@ type CommentsProps = {
 
 /** What people answered to one question. */
 export function Comments({ comments, company, isFolded, onFold }: CommentsProps) {
-  useLanguage();
   const { ink, muted, blue, background, line } = usePhotoPointStyle();
   if (!comments.length) return null;
   return (

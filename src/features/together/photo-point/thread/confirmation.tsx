@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { photoPointEntryQuestion } from '@/model/activities/photo-point/message-roles';
 import { useInsets } from '@/platform/window-frame';
 import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
@@ -31,7 +30,6 @@ const words: { readonly [decision in Decision]: Words } = {
 
 /** Asks once more before something is decided for everybody. */
 export function Confirmation({ control, company }: { control: ThreadControl; company: Company }) {
-  useLanguage();
   const { id, ink, muted, paper, line } = usePhotoPointStyle();
   const insets = useInsets();
   const { asked, question, comment, isBusy, ask, explain, decide, error } = control;

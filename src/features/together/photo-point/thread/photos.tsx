@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import type { PhotoPointQuestionRecord } from '@/model/activities/photo-point/thread-record';
 import { uiSize } from '@/ui/kit/text/ui-scale';
@@ -63,7 +62,6 @@ type ThreadPhotosProps = {
 
 /** The photo that people talk about, or both. */
 export function ThreadPhotos({ control, onReady, onGone, onClose, onForward }: ThreadPhotosProps) {
-  useLanguage();
   const { id } = usePhotoPointStyle();
   const {
     chat,
@@ -142,7 +140,6 @@ export function ThreadPhotos({ control, onReady, onGone, onClose, onForward }: T
 }
 
 export function ForwardPhoto({ disabled, run }: { disabled: boolean; run: () => void }) {
-  useLanguage();
   return (
     <PhotoPointAction
       id="photo-point-forward-photo"

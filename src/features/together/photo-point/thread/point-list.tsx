@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { photoPointEntryQuestion } from '@/model/activities/photo-point/message-roles';
 import type { PhotoPointQuestionRecord } from '@/model/activities/photo-point/thread-record';
@@ -33,7 +32,6 @@ const CUT_WORD = /(?:\s\S{0,30}|[\ud800-\udbff])?$/;
 
 /** One question, and what people said about it. */
 export function PointRow({ control, question, company, onClose }: PointRowProps) {
-  useLanguage();
   const { id, ink, muted, blue, line, button, white } = usePhotoPointStyle();
   const { chat, thread, own, isBusy, isOpen, isFinished, hasAgreed, hasMore, select, may } = control;
   const { entry, number } = question;

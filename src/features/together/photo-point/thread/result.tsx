@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { photoPointEntryQuestion } from '@/model/activities/photo-point/message-roles';
 import type { PhotoPointQuestionRecord } from '@/model/activities/photo-point/thread-record';
@@ -69,7 +68,6 @@ export const resultLine = ({ thread }: ThreadControl, chosen: PhotoPointQuestion
 
 /** What others than the author see in the end: what the author said last about the place that they chose. */
 export function LastWord({ control, company }: { control: ThreadControl; company: Company }) {
-  useLanguage();
   const { muted, line } = usePhotoPointStyle();
   const { thread, question, toggleMore } = control;
   if (!question) return null;

@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { usePhotoPointStyle } from '../look/appearance';
@@ -12,7 +11,6 @@ import type { ThreadControl } from './use-thread';
 
 /** What the user can do about the question that they look at: the author ends it all, others agree. */
 export function MainStep({ control, disabled }: { control: ThreadControl; disabled: boolean }) {
-  useLanguage();
   const { isAuthor, hasAgreed, hasChoice, question, number, may, ask, withdraw } = control;
   if (hasAgreed) {
     return (
@@ -46,7 +44,6 @@ export function MainStep({ control, disabled }: { control: ThreadControl; disabl
 
 /** Looks like the field that it opens. */
 export function OpenComposer({ control, disabled }: { control: ThreadControl; disabled: boolean }) {
-  useLanguage();
   const { paper, line, muted, blue } = usePhotoPointStyle();
   return (
     <PhotoPointButton
@@ -64,7 +61,6 @@ export function OpenComposer({ control, disabled }: { control: ThreadControl; di
 
 /** Where people write about a point. */
 export function Composer({ control, disabled }: { control: ThreadControl; disabled: boolean }) {
-  useLanguage();
   const { ink, muted, line, paper, button, white } = usePhotoPointStyle();
   const { text, number, write, send, isWriting } = control;
   const isOff = disabled || text.trim() === '';

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useNoticeVisible } from '@/core/i18n/use-notice-visible';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { photoPointEntryQuestion } from '@/model/activities/photo-point/message-roles';
@@ -41,7 +40,6 @@ export type PhotoPointSheetProps = ThreadProps & {
 /** What people ask and answer about one photo. */
 export function PhotoPointSheet(props: PhotoPointSheetProps) {
   const { onClose, company, onForwardPhoto } = props;
-  useLanguage();
   const { id } = usePhotoPointStyle();
   const control = useThread(props);
   const isVisible = useAppVisible();
@@ -133,7 +131,6 @@ function Outcome({ control, onForward, onClose }: OutcomeProps) {
 
 function Talk(props: PhotoPointSheetProps & { control: ThreadControl }) {
   const { control, company, onForwardPhoto, onNew, onClose } = props;
-  useLanguage();
   const {
     thread,
     question,
@@ -267,7 +264,6 @@ function Talk(props: PhotoPointSheetProps & { control: ThreadControl }) {
 
 /** What all this is about, and who asks. */
 function Topic({ control, company, first }: { control: ThreadControl; company: Company; first: ToolEntry }) {
-  useLanguage();
   const { id, ink, muted } = usePhotoPointStyle();
   const { thread, own, isComparing } = control;
   const author = photoPointCardAuthor(thread);

@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { EXPERIMENT_ITEM_LIMIT, EXPERIMENT_MAX_SURPRISE_ITEMS } from '@/model/activities/experiment/packet';
 import { RolesButton } from '../look/button';
 import { RolesCard } from '../look/cards';
@@ -12,7 +11,6 @@ export const hasRoom = ({ thread }: Experiment): boolean =>
   !!thread && !thread.resolved && thread.steps.length < EXPERIMENT_MAX_SURPRISE_ITEMS;
 
 export function AddTaskCard({ event }: { event: Experiment }) {
-  useLanguage();
   const { thread, input, setInput, act, isBlocked } = event;
   if (!thread || thread.resolved) return null;
   const isNew = areTasks([input]) && thread.steps.every(({ title }) => areTasks([title, input]));

@@ -1,6 +1,5 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ExperimentStep } from '@/model/activities/experiment/threads';
 import { SAVED } from '../../shared/use-held-up';
 import { RolesLabel } from '../look/cards';
@@ -34,7 +33,6 @@ type BoardPageProps = ComponentProps<typeof RolesHeading> & {
 
 /** A page of an event: its heading, then what went wrong, or waits for the network. */
 export function BoardPage({ event, isHeadingFixed = false, footer, children, ...heading }: BoardPageProps) {
-  useLanguage();
   const head = <RolesHeading {...heading} />;
   const error = event.isPossible ? event.error : WRONG_NUMBER;
   return (

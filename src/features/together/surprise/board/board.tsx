@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ExperimentStep } from '@/model/activities/experiment/threads';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { RolesButton } from '../look/button';
@@ -16,7 +15,6 @@ import { GivenTaskRow, stepId, TaskRow } from './tasks';
 /** The tasks of an event, which people take and give back. */
 export function Board(view: EventView) {
   const { event, unfolded, toggle } = view;
-  useLanguage();
   const { id } = useRolesSkin();
   const steps = event.thread?.steps ?? [];
   const { when, where } = planOf(event);
@@ -83,7 +81,6 @@ export function Board(view: EventView) {
 /** An event in which everybody knows what to do. */
 export function CompleteBoard(view: EventView) {
   const { event } = view;
-  useLanguage();
   const { id } = useRolesSkin();
   const list = (
     <>
@@ -134,7 +131,6 @@ export function CompleteBoard(view: EventView) {
 
 /** Some looks tell apart what is still to be taken. */
 function TaskGroups({ steps, ...view }: EventView & { steps: readonly ExperimentStep[] }) {
-  useLanguage();
   const { id } = useRolesSkin();
   const rows = (shown: readonly ExperimentStep[]) =>
     shown.map(step => <TaskRow key={stepId(step)} {...view} step={step} />);
@@ -157,7 +153,6 @@ function TaskGroups({ steps, ...view }: EventView & { steps: readonly Experiment
 }
 
 function Members({ event }: Pick<EventView, 'event'>) {
-  useLanguage();
   const { thread, people, own, nameOf, isFree } = event;
   const taking = thread?.present ?? [];
   const others = people.filter(({ publicKey }) => !taking.includes(publicKey));
@@ -194,7 +189,6 @@ function Members({ event }: Pick<EventView, 'event'>) {
 }
 
 function Tabs({ unfolded, toggle }: EventView) {
-  useLanguage();
   const { id, px, accent, on, ink, line } = useRolesSkin();
   const isLined = id === 'theatre';
   const tabs = [
@@ -229,7 +223,6 @@ function Tabs({ unfolded, toggle }: EventView) {
 }
 
 function CloseButton({ event, close, isMain = false }: EventView & { isMain?: boolean }) {
-  useLanguage();
   const look = isMain ? {} : ({ compact: true, secondary: true, variant: 'link' } as const);
   return (
     <RolesButton {...look} id="experiment-close" label={t('К событиям')} disabled={event.isBusy} onPress={close} />

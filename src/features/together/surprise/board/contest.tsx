@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ExperimentStep } from '@/model/activities/experiment/threads';
 import { RolesButton } from '../look/button';
 import { RolesCard, RolesLabel, RolesSheet } from '../look/cards';
@@ -12,7 +11,6 @@ import { namesOf, TaskPicture } from './tasks';
 
 /** Several people have taken the same task at once: one of them gives way. */
 export function Contest({ step, event, go, discuss }: EventView & { step: ExperimentStep }) {
-  useLanguage();
   const { id } = useRolesSkin();
   const isMine = step.claims.includes(event.own);
   const free = event.thread?.steps.find(({ claims }) => !claims.length);

@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { Circle, Svg } from 'react-native-svg';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { EXPERIMENT_ITEM_LIMIT } from '@/model/activities/experiment/packet';
 import { RolesButton } from '../look/button';
 import { RolesLabel } from '../look/cards';
@@ -29,7 +28,6 @@ type EditableTaskProps = {
 /** A task that is still being thought of. Its handle unfolds what moves it. */
 export function RolesEditableTask(props: EditableTaskProps) {
   const { value, label, id, editable, index, count, onEdit, onMove, onRemove, picture } = props;
-  useLanguage();
   const { px, ink, muted } = useRolesSkin();
   const [isUnfolded, setUnfolded] = useState(false);
   const canMove = editable && count > 1;

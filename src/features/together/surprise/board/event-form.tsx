@@ -25,7 +25,6 @@ import { PeopleStrip } from './people-strip';
 /** Where somebody writes down a new event, and sees who will get it. */
 export function EventForm(view: EventView) {
   const { event } = view;
-  useLanguage();
   const { id } = useRolesSkin();
   const [hasDetails, setDetails] = useState(false);
   const { draft, edit, isFree, room } = event;
@@ -126,7 +125,6 @@ export function EventForm(view: EventView) {
 }
 
 function Tasks({ event, go }: EventView) {
-  useLanguage();
   const { px } = useRolesSkin();
   const { draft, edit, isFree } = event;
   const { items } = draft;
@@ -209,7 +207,6 @@ function Members({ event }: { event: Experiment }) {
 
 /** More to the note, piece by piece. */
 function Comments({ event, unfolded, toggle }: EventView) {
-  useLanguage();
   const { draft, edit, isFree } = event;
   const { comment, comments } = draft;
   const rest = noteOf({ ...draft, comment: '' });

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { RolesButton } from '../look/button';
 import { RolesCard, RolesLabel, RolesSheet } from '../look/cards';
 import { useRolesSkin } from '../look/skin';
@@ -13,7 +12,6 @@ import { taskPictures } from './tasks';
 
 /** Tasks to begin with: the user changes them, and takes them over into the new event. */
 export function ExampleTasks({ event, go }: EventView) {
-  useLanguage();
   const { id } = useRolesSkin();
   const [edited, setEdited] = useState<readonly string[]>();
   const tasks = edited ?? [t('Принести чай'), t('Взять плед'), t('Нарезать фрукты')];

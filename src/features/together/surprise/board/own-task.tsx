@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ExperimentStep } from '@/model/activities/experiment/threads';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { RolesButton } from '../look/button';
@@ -22,7 +21,6 @@ type OwnTaskProps = EventView & {
 /** A task that the user has taken. */
 export function OwnTask({ step, isReleasing, ...view }: OwnTaskProps) {
   const { event, unfolded, toggle, go } = view;
-  useLanguage();
   const { id } = useRolesSkin();
   const { thread, isBlocked, isBusy } = event;
   const name = t('Моё дело');

@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { RolesLabel } from '../look/cards';
 import { useRolesSkin } from '../look/skin';
@@ -8,7 +7,6 @@ import type { Experiment } from '../use-experiment';
 
 /** Who will see an event. */
 export function PeopleStrip({ event: { people, own } }: { event: Experiment }) {
-  useLanguage();
   const { px } = useRolesSkin();
   return (
     <View style={[styles.strip, { gap: px(9) }]}>

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { RolesLabel } from '../look/cards';
 import { type GlyphKind, RolesGlyph } from '../look/glyph';
 import { useRolesSkin } from '../look/skin';
@@ -26,7 +25,6 @@ type PlanLineProps = {
 };
 
 export function PlanLine({ event, members }: PlanLineProps) {
-  useLanguage();
   const { id, px } = useRolesSkin();
   const { when, where } = planOf(event);
   const place = where || (members && t('Участники'));

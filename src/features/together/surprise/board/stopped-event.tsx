@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { RolesButton } from '../look/button';
 import { RolesCard, RolesLabel } from '../look/cards';
 import { RolesRow } from '../look/row';
@@ -10,7 +9,6 @@ import { BoardPage, type EventView } from './board-page';
 
 /** An event that can't go on, or whose messages aren't all here: its plan can still be read. */
 export function StoppedEvent({ event, discuss }: EventView) {
-  useLanguage();
   const { thread } = event;
   const start = thread?.root.packet;
   const { title, text } =

@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ExperimentStep } from '@/model/activities/experiment/threads';
 import { refKey } from '@/model/activities/packet-text';
 import { hintProps } from '@/ui/kit/controls/hint-props';
@@ -31,7 +30,6 @@ type TaskRowProps = Pick<EventView, 'event' | 'go'> & { step: ExperimentStep };
 
 /** A task that can be taken, and who has it. */
 export function TaskRow({ event, go, step }: TaskRowProps) {
-  useLanguage();
   const { id } = useRolesSkin();
   const { index, title, claims, conflict } = step;
   const names = namesOf(event, claims);
@@ -77,7 +75,6 @@ export function TaskRow({ event, go, step }: TaskRowProps) {
 
 /** A task of an event in which all are taken. */
 export function GivenTaskRow({ event, go, step }: TaskRowProps) {
-  useLanguage();
   const { id } = useRolesSkin();
   const { index, title, claims } = step;
   return (
@@ -101,7 +98,6 @@ type ClaimerProps = {
 };
 
 function Claimer({ event, claims, open, id, hint }: ClaimerProps) {
-  useLanguage();
   const { id: look, px } = useRolesSkin();
   const person = event.people.find(({ publicKey }) => publicKey === claims[0]);
   const content = (

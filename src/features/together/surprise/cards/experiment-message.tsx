@@ -1,13 +1,11 @@
 import { useContext } from 'react';
 import { Pressable, type PressableProps, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ExperimentAction, ExperimentPacket, ExperimentTool } from '@/model/activities/experiment/packet';
 import { CanOpenTools } from '@/screens/message/bubble/tool-message';
 import { WrappingRow } from '@/ui/kit/light/wrapping-row';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { warmTogetherPalette } from '@/ui/theme/warm-palette';
 import { TogetherWarmArt } from '../../tools/warm-art';
 
@@ -48,8 +46,6 @@ type ExperimentMessageProps = {
 
 /** Something that people do together, and what somebody did there. */
 export function TogetherExperimentMessage({ packet, tool, opening }: ExperimentMessageProps) {
-  useLanguage();
-  useThemePreference();
   const canOpen = useContext(CanOpenTools);
   const { ink, muted, accent, honey, mint, rose } = warmTogetherPalette();
   const name = t(tool ? titles[tool] : 'Действие вместе');

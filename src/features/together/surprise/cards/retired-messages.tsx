@@ -1,17 +1,13 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { ChooseTogetherPacket } from '@/model/activities/choose-together';
 import type { RhythmPacket } from '@/model/activities/rhythm/packet';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
 /** A question with several answers, or how somebody shared out three tokens among them. Nobody can do that any more. */
 export function ChooseTogetherMessage({ packet }: { packet: ChooseTogetherPacket }) {
-  useLanguage();
-  useThemePreference();
   const isChoice = packet.kind === 'choice';
   const options = isChoice
     ? packet.options.map((option, place) => `${place + 1}. ${option}`)
@@ -34,8 +30,6 @@ const STEPS = Array.from({ length: 16 }, (_, step) => step);
 
 /** Four seconds of a rhythm that people once made together. */
 export function SharedRhythmMessage({ packet: { title, hits } }: { packet: RhythmPacket }) {
-  useLanguage();
-  useThemePreference();
   return (
     <View testID="rhythm-message" accessibilityLabel={t('Твой ритм')} style={[styles.card, styles.rhythm]}>
       <SectionText style={[styles.over, { color: colors.blue }]}>{`${t('Тест')} · 🎵 ${t('Твой ритм')}`}</SectionText>

@@ -148,7 +148,6 @@ function GroupThumb({ source: { chat }, place, isChosen }: GroupThumbProps) {
 /** Contacts, of whom several can be chosen. */
 export function ChoosePeople(view: LobbyView) {
   const { choices, selectedIds, onSelect, busy } = view;
-  useLanguage();
   const { id: look } = useRolesSkin();
   const [search, setSearch] = useState('');
   const wanted = search.trim().toLowerCase();

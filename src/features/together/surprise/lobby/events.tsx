@@ -1,5 +1,4 @@
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { RolesButton } from '../look/button';
 import { RolesCard, RolesLabel } from '../look/cards';
@@ -11,7 +10,6 @@ import { chosenOf, isGroup, LobbyPage, type LobbyView, NextButton } from './lobb
 /** Who will get to see the event, one by one. */
 export function ReviewPage(view: LobbyView) {
   const { busy, go } = view;
-  useLanguage();
   const { id } = useRolesSkin();
   const chosen = chosenOf(view);
   const group = chosen.find(isGroup);
@@ -45,7 +43,6 @@ export function ReviewPage(view: LobbyView) {
 /** A new event, and all earlier ones. */
 export function EventsPage(view: LobbyView) {
   const { busy, canOpen, onOpen, go, history } = view;
-  useLanguage();
   const { id } = useRolesSkin();
   const label = t('Создать событие');
   const isGarden = id === 'garden';

@@ -1,6 +1,5 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { TogetherSource } from '../../recipients/sources';
 import { RolesButton } from '../look/button';
 import { RolesLabel } from '../look/cards';
@@ -19,7 +18,6 @@ type LobbyPageProps = ComponentProps<typeof RolesHeading> & { error: string; foo
 
 /** A page of the lobby: its heading first, and last what went wrong. */
 export function LobbyPage({ error, footer, children, ...heading }: LobbyPageProps) {
-  useLanguage();
   return (
     <RolesPage id={`roles-${heading.scene}`} scene={heading.scene} footer={footer}>
       <RolesHeading {...heading} />
@@ -36,7 +34,6 @@ export function LobbyPage({ error, footer, children, ...heading }: LobbyPageProp
 type NextButtonProps = LobbyView & { to: LobbyScene; isFirst?: boolean };
 
 export function NextButton({ canOpen, busy, go, to, isFirst }: NextButtonProps) {
-  useLanguage();
   return (
     <RolesButton
       variant="next"
