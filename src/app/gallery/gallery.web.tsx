@@ -8,9 +8,7 @@ export function galleryPage(): ComponentType | undefined {
   if (!new URLSearchParams(location.search).has('gallery')) return undefined;
   return () => (
     <Suspense>
-      <LookProvider>
-        <Page />
-      </LookProvider>
+      <LookProvider>{() => <Page />}</LookProvider>
     </Suspense>
   );
 }

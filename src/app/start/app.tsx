@@ -21,9 +21,7 @@ captureInvitationLink();
 export function App() {
   return (
     <InsetsProvider initialMetrics={initialInsets}>
-      <LookProvider>
-        <Frame />
-      </LookProvider>
+      <LookProvider>{() => <Frame />}</LookProvider>
     </InsetsProvider>
   );
 }

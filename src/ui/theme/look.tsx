@@ -1,8 +1,6 @@
 import {
-  cloneElement,
   createContext,
   type NamedExoticComponent,
-  type ReactElement,
   type ReactNode,
   memo as skipUnchanged,
   useContext,
@@ -19,12 +17,11 @@ const Look = createContext({});
  * Stands above all screens, and draws them anew when the theme or the language changes. So whatever reads colours, themed
  * styles or texts while it is drawn is right. Everything stays mounted: what people have begun isn't lost.
  */
-export function LookProvider({ children }: { children: ReactElement }) {
+export function LookProvider({ children: draw }: { children: () => ReactNode }) {
   const theme = useSyncExternalStore(watchThemePreference, themePreference);
   const texts = useSyncExternalStore(watchLanguage, shownTexts);
   const look = useMemo(() => ({ theme, texts }), [theme, texts]);
-  // React leaves alone what is the very same element as before.
-  return <Look.Provider value={look}>{cloneElement(children)}</Look.Provider>;
+  return <Look.Provider value={look}>{draw()}</Look.Provider>;
 }
 
 /** For what is kept as it was drawn, and has to be drawn anew with all else: another object each time. */

@@ -23,11 +23,7 @@ test('there is nothing for what is no topic', () => {
 });
 
 test('a picture takes the colours of another theme at once', async () => {
-  render(
-    <LookProvider>
-      <HelpActionIllustrations topicId="calls" />
-    </LookProvider>,
-  );
+  render(<LookProvider>{() => <HelpActionIllustrations topicId="calls" />}</LookProvider>);
   await act(() => saveThemePreference('dark'));
   const { surface } = palette('dark');
   for (const drawing of screen.getAllByTestId(/^help-action-drawing-/)) {

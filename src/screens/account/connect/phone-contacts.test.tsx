@@ -17,11 +17,7 @@ beforeEach(() => {
   vi.clearAllMocks();
   applyLanguage('ru');
   addressBook.isAllowed = true;
-  render(
-    <LookProvider>
-      <NativeInvitationDelivery onAdded={added} />
-    </LookProvider>,
-  );
+  render(<LookProvider>{() => <NativeInvitationDelivery onAdded={added} />}</LookProvider>);
 });
 afterEach(cleanup);
 

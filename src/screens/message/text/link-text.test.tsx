@@ -20,11 +20,7 @@ function Message() {
 
 test('a link in a message takes the colour of a new theme', async () => {
   await saveThemePreference('gray-blue');
-  render(
-    <LookProvider>
-      <Message />
-    </LookProvider>,
-  );
+  render(<LookProvider>{() => <Message />}</LookProvider>);
   const colorOf = (element: HTMLElement) => getComputedStyle(element).color;
   const before = colorOf(screen.getByRole('link'));
   await act(() => saveThemePreference('dark'));

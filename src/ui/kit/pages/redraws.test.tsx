@@ -53,11 +53,7 @@ test.each<[string, () => ReactNode]>([
   ['MediaPermissionHelp', () => <MediaPermissionHelp />],
   ['TogetherBrandHeader', () => <TogetherBrandHeader />],
 ])('%s is drawn again for a new theme, not for a change around it', async (_, draw) => {
-  render(
-    <LookProvider>
-      <Screen draw={draw} />
-    </LookProvider>,
-  );
+  render(<LookProvider>{() => <Screen draw={draw} />}</LookProvider>);
   await act(async () => {});
   drawn.count = 0;
   act(() => change());
