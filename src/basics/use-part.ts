@@ -17,7 +17,7 @@ export function usePart<State, Part>({ current, watch }: WatchedRecord<State>, s
     if (!hasSameMembers(last.current, part)) last.current = part;
     return last.current as Part;
   };
-  return useSyncExternalStore(watch, read, read);
+  return useSyncExternalStore(watch, read);
 }
 
 /** A record to be watched: `notify` tells that another one was put in its place. */

@@ -9,5 +9,5 @@ export function AccountBackup({ enabled }: { enabled: boolean }): null {
 
 /** The text of `backupStatus`, for a screen that is drawn again when it changes. */
 export function useBackupStatus(): string {
-  return useSyncExternalStore(watchBackupStatus, backupStatus, backupStatus);
+  return useSyncExternalStore(watchBackupStatus, backupStatus);
 }

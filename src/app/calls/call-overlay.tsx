@@ -41,7 +41,7 @@ export function CallOverlayProvider({ children, pieces }: { children: ReactNode;
 /** Draws `children` with whether a window stands open that shows the whole call by itself. */
 export function CallOverlayRootPresentation({ children }: { children: (hasModal: boolean) => ReactNode }) {
   const { subscribe, hasModal } = useContext(Overlay)?.hosts ?? noHosts;
-  return children(useSyncExternalStore(subscribe, hasModal, hasModal));
+  return children(useSyncExternalStore(subscribe, hasModal));
 }
 
 /** Stands around the call itself: its own windows show no call. */
@@ -70,7 +70,7 @@ export function CallOverlayHost({ modal = false, active = true, barStyle, childr
   useLayoutEffect(() => {
     if (active && hosts !== noHosts) return hosts.register(token, modal, depth);
   }, [active, hosts, token, modal, depth]);
-  const isTop = useSyncExternalStore(hosts.subscribe, hosts.top, hosts.top) === token;
+  const isTop = useSyncExternalStore(hosts.subscribe, hosts.top) === token;
   const { mini, fullCall } = (isTop && overlay) || {};
   // Also below other windows: what stands there would jump into its place.
   const banner = overlay?.banner;

@@ -43,7 +43,7 @@ export function CallPresentation({ error, children }: { error: string; children:
   const fresh = viewOf(call);
   const view = kept.of === fresh.of ? kept : fresh;
   const { subscribe, snapshot } = togetherCallPresentation;
-  const together = useSyncExternalStore(subscribe, snapshot, snapshot);
+  const together = useSyncExternalStore(subscribe, snapshot);
   const profile = useHub(hub => hub?.publicKey);
   const isElsewhere = call !== undefined && togetherOwnsCall(together, profile, call.contact.publicKey, call);
   const place = `${call?.session} ${together?.key}`;

@@ -36,7 +36,7 @@ export function entryLock(): EntryLock {
 }
 
 export function useEntryLock(): EntryLock {
-  return useSyncExternalStore(listeners.add, entryLock, entryLock);
+  return useSyncExternalStore(listeners.add, entryLock);
 }
 
 /** Whether everything that can be read is hidden now. */

@@ -70,7 +70,7 @@ export function useRouter(): RouterState {
   /** What follows once the windows that close in this moment are gone. */
   const [next, setNext] = useState<() => void>();
   const hasSettings = typeof settings === 'object';
-  const link = useSyncExternalStore(watchLaunchLink, launchLink, launchLink);
+  const link = useSyncExternalStore(watchLaunchLink, launchLink);
   const launch = useMemo(() => readLaunch(link), [link]);
 
   const [ways] = useState(() => {

@@ -26,5 +26,5 @@ const topSurface = () => [...surfaces].at(-1);
 
 /** The one that lies above all others. */
 export function useTopSurface(): Surface | undefined {
-  return useSyncExternalStore(listeners.add, topSurface, topSurface);
+  return useSyncExternalStore(listeners.add, topSurface);
 }

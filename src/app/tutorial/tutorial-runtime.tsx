@@ -28,13 +28,13 @@ const hasKeyboard = () => keyboard.top !== null;
 
 function QuietMoment({ surface }: RuntimeProps) {
   const isInFront = useAppVisible();
-  const isTyping = useSyncExternalStore(keyboard.watch, hasKeyboard, hasKeyboard);
+  const isTyping = useSyncExternalStore(keyboard.watch, hasKeyboard);
   const isCovered = useMediaViewerVisible();
   const top = useTopSurface();
   // These come first.
   const mustSignIn = useSignInOffer() !== undefined;
-  const invitation = useSyncExternalStore(watchInvitationLink, pendingInvitationLink, pendingInvitationLink);
-  const personalLink = useSyncExternalStore(watchLaunchLink, launchLink, launchLink);
+  const invitation = useSyncExternalStore(watchInvitationLink, pendingInvitationLink);
+  const personalLink = useSyncExternalStore(watchLaunchLink, launchLink);
   const isFree = !mustSignIn && !invitation && !personalLink;
   const isOnTop = surface ? surface === top : !top && !isCovered && isFree;
   return isInFront && !isTyping && isOnTop && <HintLayer surface={surface} />;

@@ -58,10 +58,10 @@ export function useListening({ chat, thread, atMs, question }: OpenedAt) {
     if (isCalling) playback.stop();
   }, [playback, isCalling]);
 
-  const state = useSyncExternalStore(listening.watch, listening.current, listening.current);
+  const state = useSyncExternalStore(listening.watch, listening.current);
   const target = targetOf(state.clip);
   const read = () => playback.snapshot(target);
-  const { playing, pending, position, error } = useSyncExternalStore(playback.watch, read, read);
+  const { playing, pending, position, error } = useSyncExternalStore(playback.watch, read);
   const [attempt, setAttempt] = useState(0);
   const media = useNativeMediaResource(chat, state.clip.message, chat.peer, attempt);
   return {

@@ -34,5 +34,5 @@ const snapshot = () => held?.state;
 
 /** How the move of the open profile's content is going. */
 export function useLocalContentMigrationState(): LocalContentMigrationState | undefined {
-  return useSyncExternalStore(listeners.add, snapshot, snapshot);
+  return useSyncExternalStore(listeners.add, snapshot);
 }

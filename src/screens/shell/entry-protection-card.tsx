@@ -5,7 +5,7 @@ import { SwitchCard } from '@/ui/kit/controls/switch-card';
 
 /** The switch of the lock, for the settings. */
 export function EntryProtectionPreference() {
-  const isOn = useSyncExternalStore(watchEntryProtection, entryProtectionEnabled, entryProtectionEnabled);
+  const isOn = useSyncExternalStore(watchEntryProtection, entryProtectionEnabled);
   return (
     <SwitchCard
       title={t('Защита входа')}

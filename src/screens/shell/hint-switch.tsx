@@ -12,7 +12,7 @@ import { SETTING_NOT_SAVED, SwitchCard } from '@/ui/kit/controls/switch-card';
 
 /** The switch of the hints, for the settings; with `replay` it offers to see them again. */
 export function HintPreference({ replay = false }: { replay?: boolean }) {
-  useSyncExternalStore(watchTutorial, tutorialSnapshot, tutorialSnapshot);
+  useSyncExternalStore(watchTutorial, tutorialSnapshot);
   useEffect(() => {
     // Unread, the switch shows "off"; its use reads again.
     loadTutorialPreference().catch(() => {});

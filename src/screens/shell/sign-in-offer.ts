@@ -19,4 +19,4 @@ export function offerSignIn(next: SignInOffer | undefined): void {
 
 const current = () => offer;
 
-export const useSignInOffer = (): SignInOffer | undefined => useSyncExternalStore(listeners.add, current, current);
+export const useSignInOffer = (): SignInOffer | undefined => useSyncExternalStore(listeners.add, current);

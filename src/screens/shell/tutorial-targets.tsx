@@ -41,7 +41,7 @@ function changed(): void {
 export const tutorialTargets: ReadonlyMap<TutorialNode, Registration> = targets;
 
 export function useTutorialTargets(): number {
-  return useSyncExternalStore(listeners.add, targetsRevision, targetsRevision);
+  return useSyncExternalStore(listeners.add, targetsRevision);
 }
 const targetsRevision = () => revision;
 
@@ -113,11 +113,11 @@ export function useTutorialSession(active: boolean): void {
 }
 
 export function useHintsEnabled(): boolean {
-  return useSyncExternalStore(watchTutorial, hintsEnabled, hintsEnabled);
+  return useSyncExternalStore(watchTutorial, hintsEnabled);
 }
 
 export function useTutorialRevision(): number {
-  return useSyncExternalStore(watchTutorial, tutorialSnapshot, tutorialSnapshot);
+  return useSyncExternalStore(watchTutorial, tutorialSnapshot);
 }
 
 const styles = StyleSheet.create({ frame: { flex: 1 } });

@@ -67,5 +67,5 @@ export function deviceStylePreference<Choice extends string>(
 /** The choice of now; the first who draws with it has it read. */
 export function useDeviceStyle<Choice extends string>({ get, watch, load }: StylePreference<Choice>): Choice {
   useEffect(() => void load(), [load]);
-  return useSyncExternalStore(watch, get, get);
+  return useSyncExternalStore(watch, get);
 }

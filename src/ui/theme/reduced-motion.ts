@@ -28,9 +28,5 @@ function watch(listener: () => void): () => void {
 
 /** Whether the person asked the system for less motion: then nothing of the kit moves, and gestures act at once. */
 export function useReducedMotion(): boolean {
-  return useSyncExternalStore(
-    watch,
-    () => isReduced,
-    () => isReduced,
-  );
+  return useSyncExternalStore(watch, () => isReduced);
 }

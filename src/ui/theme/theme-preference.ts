@@ -20,7 +20,7 @@ export function watchThemePreference(listener: () => void): () => void {
 
 /** For everything that reads `colors` or a themed style while it is drawn: it is drawn again when the theme changes. */
 export function useThemePreference(): ThemeId {
-  return useSyncExternalStore(watchThemePreference, themePreference, themePreference);
+  return useSyncExternalStore(watchThemePreference, themePreference);
 }
 
 /** Never fails: a theme that can't be read leaves the current one. */

@@ -23,7 +23,7 @@ export type Mailbox = ReturnType<typeof useSupportMailbox>;
 export function useSupportMailbox(hub: Messenger, initialLetter?: string, mode: SocialLetter['mode'] = 'support') {
   const [controller] = useState(() => createMailboxController(hub, mode, initialLetter));
   const { current, watch, start, attach, ...actions } = controller;
-  const state = useSyncExternalStore(watch, current, current);
+  const state = useSyncExternalStore(watch, current);
   useEffect(start, [start]);
 
   const { page, draft, edited, idea, loaded, busy } = state;

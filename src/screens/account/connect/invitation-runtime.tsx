@@ -16,8 +16,8 @@ import { NoticeLine } from '../look/notices';
 
 /** Turns accepted codes into contacts while it is mounted, and shows above all screens what comes of them. */
 export function InvitationRuntime() {
-  const { hasAccount } = useSyncExternalStore(codeList.watch, codeList.snapshot, codeList.snapshot);
-  const token = useSyncExternalStore(watchInvitationLink, pendingInvitationLink, pendingInvitationLink);
+  const { hasAccount } = useSyncExternalStore(codeList.watch, codeList.snapshot);
+  const token = useSyncExternalStore(watchInvitationLink, pendingInvitationLink);
   const isOnCall = useHub(hub => hub?.active !== undefined);
   return (
     <>

@@ -30,11 +30,7 @@ export type AccountConnect = ReturnType<typeof useAccountConnect>;
 /** The account's contact codes, and what people do with them. */
 export function useAccountConnect({ settings, onReady }: Pick<ConnectScreenProps, 'settings' | 'onReady'>) {
   const { displayName } = settings;
-  const { items, hasAccount, failure, joined } = useSyncExternalStore(
-    codeList.watch,
-    codeList.snapshot,
-    codeList.snapshot,
-  );
+  const { items, hasAccount, failure, joined } = useSyncExternalStore(codeList.watch, codeList.snapshot);
   const [screen, setScreen] = useState<ConnectFace>('menu');
   const [issued, setIssued] = useState<ContactCodeItem>();
   const [input, setInput] = useState('');

@@ -22,7 +22,7 @@ const OUTDATED = 'Контакты изменились и на другом у�
 /** Offers a new sign-in when only that helps, and asks for the password over whatever is open. Nothing has to be signed out. */
 export function SignInAgain() {
   const isUnknown = useHub(hub => hub?.server === 'unauthorized');
-  const isOutdated = useSyncExternalStore(watchBackupStatus, isCopyOutdated, isCopyOutdated);
+  const isOutdated = useSyncExternalStore(watchBackupStatus, isCopyOutdated);
   const reason = isUnknown ? UNKNOWN : isOutdated ? OUTDATED : undefined;
   const [isAsking, setAsking] = useState(false);
   // Nearly nobody has to: the account isn't read for the others.

@@ -26,7 +26,7 @@ type CleanCopyEditorProps = {
 /** Covers what is private on a photo, and makes a new photo of what is left. */
 export function CleanCopyEditor({ input, enabled, onResult }: CleanCopyEditorProps) {
   const [editing] = useState(createCleanCopyEditing);
-  const state = useSyncExternalStore(editing.watch, editing.state, editing.state);
+  const state = useSyncExternalStore(editing.watch, editing.state);
   const [first] = useState(input);
   const isWanted = enabled && isSame(first, input);
   const { isOpen } = state;

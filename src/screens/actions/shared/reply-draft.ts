@@ -23,7 +23,7 @@ export function useReplyDraft(chat: AnsweredChat | undefined, isGone: (quoted: M
     (changed: () => void) => (chat ? composerDrafts.watchReply(addressOf(chat), changed) : () => {}),
     [chat],
   );
-  const chosen = useSyncExternalStore(watch, read, read);
+  const chosen = useSyncExternalStore(watch, read);
   const picture = useRef<{ stop: () => void; ready?: Promise<ReplyReference> | undefined }>(undefined);
   const drop = () => {
     picture.current?.stop();

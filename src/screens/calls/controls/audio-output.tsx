@@ -16,7 +16,7 @@ const SLOW_MS = 400;
 
 function useOutputs(calls: ConversationCalls) {
   const [control] = useState(() => createOutputControl(calls));
-  return { control, ...useSyncExternalStore(control.watch, control.snapshot, control.snapshot) };
+  return { control, ...useSyncExternalStore(control.watch, control.snapshot) };
 }
 
 type SpeakerButtonProps = {

@@ -6,5 +6,5 @@ export function useQualityAccess(refresh = false): boolean {
   useEffect(() => {
     if (refresh) void refreshQualityAccess();
   }, [refresh]);
-  return useSyncExternalStore(watchQualityAccess, dedicatedClient, dedicatedClient);
+  return useSyncExternalStore(watchQualityAccess, dedicatedClient);
 }

@@ -12,7 +12,7 @@ import { useQualityAccess } from './use-quality-access';
 
 export function useVoiceQuality(): VoiceQualityMode {
   useEffect(() => void loadVoiceQuality(), []);
-  return useSyncExternalStore(watchVoiceQuality, voiceQuality, voiceQuality);
+  return useSyncExternalStore(watchVoiceQuality, voiceQuality);
 }
 
 /** What the voice may take, for those who may choose. `state` is that of a running call. */

@@ -9,5 +9,5 @@ export function useComposerDraft(
 ): { draft: ComposerDraftSession } & DraftState {
   const draft = useMemo(() => createComposerDraft(owner, target), [owner, target]);
   useEffect(() => draft.open(), [draft]);
-  return { draft, ...useSyncExternalStore(draft.watch, draft.state, draft.state) };
+  return { draft, ...useSyncExternalStore(draft.watch, draft.state) };
 }

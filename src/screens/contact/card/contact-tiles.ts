@@ -42,7 +42,7 @@ export function useContactTiles(
   isBusy: boolean,
   save: (step: () => Promise<void>) => void,
 ): ContactTile[] {
-  const isSoundOn = useSyncExternalStore(watchAlertPreferences, soundSetting, soundSetting);
+  const isSoundOn = useSyncExternalStore(watchAlertPreferences, soundSetting);
   const { favorite = false, notificationSound = isSoundOn, service } = contact;
   const callTiles = (onCall: ContactCardActions['onCall']): ContactTile[] => [
     {

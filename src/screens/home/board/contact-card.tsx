@@ -16,7 +16,7 @@ const soundSetting = () => alertPreferences().sound;
 
 /** A contact of the board with all that can be done with it. It is drawn again when something of its own changes. */
 export const ContactCard = memo(function ContactCard({ isRevealed, isDisabled, ...face }: ContactCardProps) {
-  const isSoundOn = useSyncExternalStore(watchAlertPreferences, soundSetting, soundSetting);
+  const isSoundOn = useSyncExternalStore(watchAlertPreferences, soundSetting);
   const { contact, sizes, place, canMove, actions } = face;
   const { publicKey, name, notificationSound = isSoundOn } = contact;
   const isArranged = place !== undefined;

@@ -63,7 +63,7 @@ export function ContactFlatList({ ref, contacts, draw, drawLifted, recorder, hea
     }),
   );
   const stillness = useStillList(viewport, drag, recorder);
-  const lifted = useSyncExternalStore(drag.watch, drag.lifted, drag.lifted);
+  const lifted = useSyncExternalStore(drag.watch, drag.lifted);
   useEffect(() => appState.watch(state => state !== 'active' && drag.cancel()), [drag]);
   useImperativeHandle(ref, () => ({ scrollTo: place => scroll.current?.scrollTo(place) }), []);
   return (

@@ -68,7 +68,7 @@ export function useBoardRecorder(): ContactRecorder {
 export function useContactRecording(contact: string): RecordingState {
   const recorder = useContext(ContactRecorderContext);
   const read = () => recorder?.of(contact) ?? IDLE;
-  return useSyncExternalStore(recorder?.watch ?? watchNothing, read, read);
+  return useSyncExternalStore(recorder?.watch ?? watchNothing, read);
 }
 
 const watchNothing = () => () => {};

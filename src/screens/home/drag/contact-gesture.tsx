@@ -103,7 +103,7 @@ export function ContactGesture(props: ContactGestureProps) {
 /** Draws again only when what `select` reads of the drag has changed. */
 function useDrag<Part>(select: () => Part): Part {
   const drag = useContext(ContactDragContext);
-  return useSyncExternalStore(drag?.watch ?? watchNothing, select, select);
+  return useSyncExternalStore(drag?.watch ?? watchNothing, select);
 }
 
 const watchNothing = () => () => {};

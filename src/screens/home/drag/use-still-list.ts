@@ -11,7 +11,7 @@ export function useStillList(
   drag: VirtualContactDrag,
   recorder: HeldRecorder,
 ): { scrollEnabled?: boolean } {
-  const isDragging = useSyncExternalStore(drag.watch, drag.isDragging, drag.isDragging);
-  const isRecording = useSyncExternalStore(recorder.watch, recorder.isRecording, recorder.isRecording);
+  const isDragging = useSyncExternalStore(drag.watch, drag.isDragging);
+  const isRecording = useSyncExternalStore(recorder.watch, recorder.isRecording);
   return { scrollEnabled: !isDragging && !isRecording };
 }

@@ -24,5 +24,5 @@ export function useNativeCamera(
   );
   useEffect(() => control.open(), [control]);
   useEffect(() => control.followCall(callBusy), [control, callBusy]);
-  return { ...control, ...useSyncExternalStore(control.watch, control.state, control.state), ref };
+  return { ...control, ...useSyncExternalStore(control.watch, control.state), ref };
 }

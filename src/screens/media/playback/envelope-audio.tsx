@@ -32,7 +32,7 @@ type EnvelopeAudioProps = {
 /** A recording in a letter. */
 export function EnvelopeAudio({ uri, duration = 0, waveform, suspended = false, tones }: EnvelopeAudioProps) {
   const isCalling = useCallBusy();
-  const isRecording = useSyncExternalStore(watchRecordingActivity, recordingIsActive, recordingIsActive);
+  const isRecording = useSyncExternalStore(watchRecordingActivity, recordingIsActive);
   const isBlocked = suspended || isCalling || isRecording;
   const excludeSwipe = useExcludeSwipeReply();
   const [attempt, setAttempt] = useState(0);

@@ -41,7 +41,7 @@ export function MediaReceiveProgress({
     [source, from, author, id],
   );
   const read = () => readMediaReceiveProgress(source, { from, id, ...(author && { author }) });
-  const progress = useSyncExternalStore(watch, read, read);
+  const progress = useSyncExternalStore(watch, read);
   const isRunning = !!progress && progress.phase !== 'complete' && progress.phase !== 'failed';
   if (trackedOnly && !isRunning) return null;
 

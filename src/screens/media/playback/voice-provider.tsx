@@ -31,7 +31,7 @@ export function useConversationVoicePlayback(target: VoicePlaybackTarget): {
   const own = usePlayback(({ message }) => !message.deleted);
   const playback = useContext(Playback) ?? own;
   const read = () => playback.snapshot(target);
-  return { playback, snapshot: useSyncExternalStore(playback.watch, read, read) };
+  return { playback, snapshot: useSyncExternalStore(playback.watch, read) };
 }
 
 function usePlayback(isAllowed: (target: VoicePlaybackTarget) => boolean): ConversationVoicePlayback {

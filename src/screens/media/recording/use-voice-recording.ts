@@ -55,7 +55,7 @@ export function useVoiceRecording<Place extends OutgoingReservation>(
     else if (!enabled) control.hold();
   }, [control, enabled, calling]);
 
-  const { phase, visual, atLimit, error } = useSyncExternalStore(control.watch, control.state, control.state);
+  const { phase, visual, atLimit, error } = useSyncExternalStore(control.watch, control.state);
   // Until it is stored it is nowhere but here. What was sent is stored, whatever is on screen.
   useBegunWork(phase !== 'idle', phase === 'processing' ? 'app' : 'nobody');
   const listening = phase === 'listening';

@@ -35,7 +35,7 @@ export function useVideo(uri: string, options: Options): [video: OpenVideo | und
   useEffect(() => video?.control.follow(), [video, isHeld]);
 
   const status = video ? video.player.status : newVideo;
-  return [video, useSyncExternalStore(video ? video.player.watch : watchNothing, status, status)];
+  return [video, useSyncExternalStore(video ? video.player.watch : watchNothing, status)];
 }
 
 const newVideo = () => NEW_VIDEO;

@@ -22,7 +22,7 @@ type VideoBarProps = {
 
 /** Plays, moves and mutes a full-screen video. */
 export function VideoBar({ playback, onUse, onScrub }: VideoBarProps) {
-  const video = useSyncExternalStore(playback.watch, playback.read, playback.read);
+  const video = useSyncExternalStore(playback.watch, playback.read);
   const isOff = !video || video.failed;
   const use = (work: (() => void) | undefined) => () => {
     onUse();

@@ -8,7 +8,7 @@ import { useThemePreference } from '@/ui/theme/theme-preference';
 
 /** How bubbles of this side look in the chosen aura. */
 export function useChatAuraStyle(own: boolean): ChatAuraStyle {
-  const aura = useSyncExternalStore(watchChatAuraPreference, chatAuraPreference, chatAuraPreference);
+  const aura = useSyncExternalStore(watchChatAuraPreference, chatAuraPreference);
   return chatAuraStyle(aura, useThemePreference(), own);
 }
 

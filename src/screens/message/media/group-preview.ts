@@ -27,7 +27,7 @@ export function useIsPreviewed(source: object | undefined, message: AnyMessage):
     [source, key],
   );
   const read = () => message.mediaDownload === 'pending' && previewOf(source, message) !== undefined;
-  return useSyncExternalStore(watch, read, read);
+  return useSyncExternalStore(watch, read);
 }
 
 /** The picture of a video that came without one, drawn from its beginning: from more of it as long as that isn't enough. */

@@ -31,7 +31,7 @@ export function ReelSendProgress({ source, message, isTile }: ReelSendProgressPr
   const { id, status, secureFailure, attachment } = message;
   const watch = useCallback((changed: () => void) => watchReelSendProgress(source, id, changed), [source, id]);
   const read = () => readReelSendProgress(source, id);
-  const progress = useSyncExternalStore(watch, read, read);
+  const progress = useSyncExternalStore(watch, read);
   const isRound = !!attachment?.roundVideo;
   const isWaiting = !progress && isRound && status === 'pending';
   const isCancelled = streamedVideoState(message) === 'cancelled';

@@ -16,7 +16,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 /** What the picture of calls may take, for those who may choose. */
 export function VideoQualityChoices() {
   const isAllowed = useQualityAccess();
-  const chosen = useSyncExternalStore(watchVideoQuality, videoQuality, videoQuality);
+  const chosen = useSyncExternalStore(watchVideoQuality, videoQuality);
   useEffect(() => void loadVideoQuality(), []);
   if (!isAllowed) return null;
   return (

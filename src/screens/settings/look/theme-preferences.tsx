@@ -22,7 +22,7 @@ export function ThemePreferences() {
   const theme = useThemePreference();
   // Another window of the browser may have stored another one.
   useEffect(() => void loadThemePreference(), []);
-  const aura = useSyncExternalStore(watchChatAuraPreference, chatAuraPreference, chatAuraPreference);
+  const aura = useSyncExternalStore(watchChatAuraPreference, chatAuraPreference);
   return (
     <>
       <Choices

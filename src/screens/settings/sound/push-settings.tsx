@@ -39,7 +39,7 @@ async function announceMessages(isOn: boolean): Promise<void> {
 
 /** Whether messages and calls are heard of while the app isn't in front, and what can be done about it. */
 export function PushSettings() {
-  const isProtected = useSyncExternalStore(watchEntryProtection, entryProtectionEnabled, entryProtectionEnabled);
+  const isProtected = useSyncExternalStore(watchEntryProtection, entryProtectionEnabled);
   const [status, setStatus] = useState<Status>();
   const [notice, say] = useNotice();
   const [callNotice, sayOfCalls] = useNotice();

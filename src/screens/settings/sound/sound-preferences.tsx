@@ -41,7 +41,7 @@ const switches = {
 
 /** What this device lets people hear. */
 export function SoundPreferences() {
-  const isLoaded = useSyncExternalStore(watchAlertPreferences, alertsLoaded, alertsLoaded);
+  const isLoaded = useSyncExternalStore(watchAlertPreferences, alertsLoaded);
   const [hasFailed, setFailed] = useState(false);
   const load = () => {
     setFailed(false);
@@ -58,7 +58,7 @@ export function SoundPreferences() {
 }
 
 function LoadedPreferences() {
-  const preferences = useSyncExternalStore(watchAlertPreferences, alertPreferences, alertPreferences);
+  const preferences = useSyncExternalStore(watchAlertPreferences, alertPreferences);
   const isCalling = useCallBusy();
   const [notice, say] = useNotice();
   const { run } = useTask();

@@ -19,7 +19,7 @@ let controller: NativeReleaseUpdateController | undefined;
 export function NativeApplicationUpdate() {
   controller ??= new NativeReleaseUpdateController(buildInfo, loadNativeRelease);
   const { subscribe, snapshot } = controller;
-  const state = useSyncExternalStore(subscribe, snapshot, snapshot);
+  const state = useSyncExternalStore(subscribe, snapshot);
   const [hasFailed, setFailed] = useState(false);
   useEffect(() => {
     const follow = () => controller?.setVisible(appState.current === 'active');

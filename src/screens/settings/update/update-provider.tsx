@@ -26,7 +26,7 @@ export function SigningUpdate({ updater, children }: { updater: SigningUpdaterMo
   const messenger = useMessengerSource();
   const isBlocked = useCallBusy();
   const [controller] = useState(() => new SigningUpdateController(updater, () => !!messenger.current().hub?.isCalling));
-  const state = useSyncExternalStore(controller.subscribe, controller.snapshot, controller.snapshot);
+  const state = useSyncExternalStore(controller.subscribe, controller.snapshot);
   useEffect(() => {
     const detach = controller.attach();
     const unwatch = appState.watch(state => {

@@ -34,11 +34,11 @@ export function mediaViewerVisible(): boolean {
 }
 
 export function useMediaViewerVisible(): boolean {
-  return useSyncExternalStore(listeners.add, mediaViewerVisible, mediaViewerVisible);
+  return useSyncExternalStore(listeners.add, mediaViewerVisible);
 }
 
 const isAppVisible = () => appState.current === 'active';
 
 export function useAppVisible(): boolean {
-  return useSyncExternalStore(appState.watch, isAppVisible, isAppVisible);
+  return useSyncExternalStore(appState.watch, isAppVisible);
 }
