@@ -74,7 +74,7 @@ test.each<[string, Attachment, object, number[][]]>([
   ['from memory', video, binary, [[0, 1], [2]]], // biome-ignore format: the parts of a request
 ])('a file is there before its message, sent %s', async (way, attachment, offer, batches) => {
   const { chat, server, file } = await start(offer);
-  const read = vi.spyOn(chat.hub.storage, 'blobGet');
+  const read = vi.spyOn(chat.hub.storage, 'blobGet').mockClear();
   await chat.sendAttachment(attachment, bytes);
   const [message] = chat.messages;
   expect(message).toMatchObject({ status: 'queued', attachment, remote: { file: { bytes: bytes.length, parts: 3 } } });
