@@ -4,7 +4,7 @@ export const closingOperations = {
   /** For good: what runs fails at its next step. What is stored stays. */
   close(this: GroupConversation): void {
     if (this.closed) return;
-    if (this.hub.outgoingVideoParts?.conversation === this) this.hub.outgoingVideoParts = undefined;
+    if (this.hub.outgoingVideoParts?.chat === this) this.hub.outgoingVideoParts = undefined;
     // First: each message that gives up its place looks for another one to send.
     this.closed = true;
     this.departures.close();
@@ -12,13 +12,11 @@ export const closingOperations = {
     this.stopWakes();
     this.mediaController.abort();
     this.incomingFiles.pause();
-    this.reservedPending.clear();
     this.openedFiles.close();
   },
 
   stopWakes(this: GroupConversation): void {
-    clearTimeout(this.sendWake);
-    this.sendWake = undefined;
+    this.outbox.pause();
     this.controlQueue.stop();
   },
 };

@@ -32,13 +32,13 @@ import { reactionsOperations } from '../receiving/reactions';
 import { readMarksOperations } from '../receiving/read-marks';
 import { readStatusOperations } from '../receiving/read-status';
 import { serverHistoryOperations } from '../receiving/server-history';
-import { audienceCheckOperations } from '../sending/audience-check';
 import { videoStagesOperations } from '../sending/begun-files';
 import { composerRecoveryOperations } from '../sending/composer-recovery';
+import { GroupOutbox } from '../sending/outbox';
 import { persistOperations } from '../sending/persist';
 import { reservationsOperations } from '../sending/reservations';
-import { retriesOperations } from '../sending/retries';
 import { sendMessageOperations } from '../sending/send-message';
+import { SentWires } from '../sending/sent-wires';
 import { isStillWaiting, reasonOf } from '../sending/waiting-messages';
 import { wireOperations } from '../sending/wire';
 import type { GroupOutgoingState } from '../sending/wire-records';
@@ -71,10 +71,8 @@ const areas = [
   reservationsOperations,
   composerRecoveryOperations,
   wireOperations,
-  audienceCheckOperations,
   sendMessageOperations,
   persistOperations,
-  retriesOperations,
   serverHistoryOperations,
   archiveIngestOperations,
   liveBatchOperations,
@@ -146,18 +144,13 @@ export class GroupConversation implements OpenChat {
     changed: () => {
       if (!this.closed) this.hub.emit();
     },
-    flush: () => this.kickPending(),
+    flush: () => this.outbox.sendDue(),
   });
+  readonly outbox: GroupOutbox = new GroupOutbox(this);
+  readonly sentWires = new SentWires(this);
   readonly outgoing = new WeakMap<OutgoingIntent, GroupOutgoingState>();
-  /** Own messages that have just been sent: their sealed copies are still to go. */
-  readonly sentOutbox = new Set<string>();
-  /** Own messages that hold a place because they wait to be sent. */
-  readonly reservedPending = new Set<string>();
   /** The greatest time of an own message: of two messages the later one has the greater time. */
   lastIntentTime = 0;
-  sendWake?: ReturnType<typeof setTimeout> | undefined;
-  /** Own messages whose files are being deleted: they are not sent. */
-  readonly deletingMedia = new Set<string>();
   videoStagesChecked = false;
 
   historyLoading = false;
@@ -282,6 +275,17 @@ export class GroupConversation implements OpenChat {
   /** By author and id: the files that the user removed from this device. */
   get removedMediaKeys(): ReadonlySet<string> {
     return this.localMediaRemoved;
+  }
+
+  /** Tries again to send an own message. */
+  retry(id: string): Promise<void> {
+    return this.outbox.retry(id);
+  }
+
+  /** The network is back: nothing that it cut off waits for its next turn. */
+  goOnAfterOutage(): void {
+    this.departures.goOn();
+    this.incomingFiles.goOn();
   }
 
   get unread(): number {

@@ -103,7 +103,7 @@ export const historyChangeOperations = {
     summary.muted = record.muted;
     this.applied = record;
 
-    this.reservePending();
+    this.outbox.holdPlaces();
     this.incomingFiles.dropFinished();
   },
 };

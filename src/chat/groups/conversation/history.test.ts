@@ -8,7 +8,8 @@ import type { GroupMessage } from '@/model/messages/message-records';
 import { secureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { groupOf, idOf, messageOf, newGroupChat, newHub, newPerson, type Person } from '../groups.fixture';
 import { mediaPrefix } from '../sending/blob-space';
-import { GroupConversation } from './group-conversation';
+import { waitingWireKey } from '../sending/waiting-wires';
+import type { GroupConversation } from './group-conversation';
 import type { GroupHistoryRecord } from './history-record';
 
 const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
@@ -231,12 +232,10 @@ test('what an earlier membership left in the history goes at the next start, wit
   await chat.commit([own, text(2)]);
   expect(chat.messages).toMatchObject([{ text: 'Text 2' }]);
   await hub.storage.blobSet(`${mediaPrefix(chat, own)}part:0`, 'A file');
+  await hub.storage.blobSet(waitingWireKey(chat, own.id), 'A sealed text');
   hub.close();
-  const removeOutbox = vi.spyOn(GroupConversation.prototype, 'removeOutbox').mockResolvedValue();
   const next = await newHub(server.client);
   await next.initialize();
-  expect(removeOutbox).toHaveBeenCalledOnce();
-  removeOutbox.mockRestore();
   expect((await next.conversations.get(group.id)!.storedRecord()).messages).toMatchObject([{ text: 'Text 2' }]);
-  expect([...device.blobs.values()].join()).not.toContain('A file');
+  expect([...device.blobs.values()].join()).not.toMatch(/A file|A sealed text/);
 });

@@ -57,7 +57,7 @@ export const lifecycleOperations = {
   async flush(this: GroupConversation): Promise<void> {
     if (this.readOnly) return;
     this.incomingFiles.start();
-    this.kickPending();
+    this.outbox.sendDue();
     await withdrawUnanswered(this);
     await this.flushReadMarkers();
     await this.controlQueue.flush();

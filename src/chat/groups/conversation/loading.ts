@@ -5,7 +5,7 @@ import type { GroupMessage } from '@/model/messages/message-records';
 import { recoverVideoStages } from '../sending/begun-files';
 import { mediaPrefix } from '../sending/blob-space';
 import { restoreComposerText } from '../sending/composer-recovery';
-import { clearSentOutbox } from '../sending/outbox-record';
+import { removeWaitingWire } from '../sending/waiting-wires';
 import { errorText } from './errors';
 import type { GroupConversation } from './group-conversation';
 import type { GroupCore } from './group-core';
@@ -70,7 +70,7 @@ async function loadHistory(chat: GroupConversation): Promise<void> {
     }));
     for (const message of foreign) {
       await hub.storage.blobRemovePrefix(mediaPrefix(chat, message));
-      await chat.removeOutbox(message);
+      await removeWaitingWire(chat, message);
     }
   } else if (chat.stored === stored) {
     // Else somebody has changed it since, and shown that.
@@ -79,7 +79,7 @@ async function loadHistory(chat: GroupConversation): Promise<void> {
   if (texts !== undefined) {
     await restoreComposerText(chat, texts, record.secureHidden ?? []);
     chat.composerTextLoaded = true;
-    clearSentOutbox(chat, record.sentOutbox).catch(() => {});
+    chat.sentWires.removeLeft(record.sentOutbox).catch(() => {});
   }
   const deleted = changedMessages(before, record.messages).filter(message => {
     const known = findGroupMessage(before, message);

@@ -7,7 +7,7 @@ import type { GroupConversation } from '../conversation/group-conversation';
 import { type GroupHistoryRecord, wireReferenceKey } from '../conversation/history-record';
 import { groupNotificationId } from '../conversation/notification-id';
 import { secureActive } from '../conversation/secure-road';
-import { takeBack, withPendingDeletion } from './delete-messages';
+import { takeBack } from './delete-messages';
 import { eraseLeftovers } from './leftovers';
 import { NO_DELETION } from './status-and-readers';
 
@@ -21,7 +21,7 @@ export const clearHistoryOperations = {
     }
     const unsent = () => this.messages.filter(({ remote }) => !remote);
     // It doesn't leave meanwhile, and is still there when the server can't be reached.
-    await withPendingDeletion(this, unsent(), async () => {
+    await this.outbox.withhold(unsent(), async () => {
       await clearAtServer(this);
       await discardUnstored(this);
       await takeBack(this, unsent(), 'me');

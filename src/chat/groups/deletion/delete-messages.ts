@@ -23,39 +23,16 @@ export const deleteMessagesOperations = {
     if (given.length && !selection.length) return;
     const selected = this.selectedMessages(selection);
     if (isSecureSelection(selected)) return deleteSecure(this, selected, scope);
-    if (selected.every(isUnanswered))
-      return withPendingDeletion(this, selected, () => takeBack(this, selection, scope));
+    if (selected.every(isUnanswered)) return this.outbox.withhold(selected, () => takeBack(this, selection, scope));
     const { protocol, messageDeletion } = this.hub;
     if (protocol === 1 && scope === 'me') return this.deleteLocal(selection);
     if (protocol === 1 || messageDeletion !== 2) throw new Error(NO_DELETION);
     if (scope === 'all' && selected.some(({ from }) => from !== 'me')) {
       throw new Error('Удалить у всех можно только свои сообщения.');
     }
-    await withPendingDeletion(this, selected, () => takeBack(this, selection, scope));
+    await this.outbox.withhold(selected, () => takeBack(this, selection, scope));
   },
 };
-
-/** Keeps what is still unsent of these messages from leaving while `work` runs. */
-export async function withPendingDeletion<Result>(
-  chat: GroupConversation,
-  messages: readonly GroupMessage[],
-  work: () => Promise<Result>,
-): Promise<Result> {
-  const { deletingMedia, departures } = chat;
-  const own = messages.filter(({ from }) => from === 'me');
-  const unsent = own.filter(({ status }) => status === 'pending');
-  if (unsent.some(({ id }) => deletingMedia.has(id))) throw new Error('Отправка отменена.');
-  for (const { id } of unsent) deletingMedia.add(id);
-  try {
-    // One that has just left is deleted at the server like any other, or refused there when it arrives later.
-    for (const { id } of unsent) if (!departures.queue.abortRunning(id)) departures.queue.cancelPending(id);
-    await Promise.allSettled(own.map(({ id }) => departures.attempts.get(id)));
-    return await work();
-  } finally {
-    for (const { id } of unsent) deletingMedia.delete(id);
-    chat.kickPending();
-  }
-}
 
 /** What waits to leave needs no server for that: it goes at once, and the server hears of it when it can be reached. */
 export async function takeBack(
@@ -104,7 +81,7 @@ async function deleteSecure(
   if (scope === 'all' && selected.some(({ from, readAt }) => from !== 'me' || readAt)) {
     throw new Error('Удалить у всех можно только свои непрочитанные сообщения.');
   }
-  await withPendingDeletion(chat, selected, async () => {
+  await chat.outbox.withhold(selected, async () => {
     if (scope === 'all') await chat.serial(() => queueDeletions(chat, selected));
     await chat.deleteLocal(selected);
     if (scope === 'all') await chat.controlQueue.flush();

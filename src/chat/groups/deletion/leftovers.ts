@@ -6,7 +6,7 @@ import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import type { GroupHistoryRecord, Leftover } from '../conversation/history-record';
 import { mediaPrefix } from '../sending/blob-space';
-import { readOutbox } from '../sending/outbox-record';
+import { readWaitingWire, removeWaitingWire } from '../sending/waiting-wires';
 
 /** Notes, in one write with the tombstones, of which messages files and sealed parts then have to go: a killed app must not forget it. */
 export function noteLeftovers(before: GroupHistoryRecord, after: GroupHistoryRecord): GroupHistoryRecord {
@@ -40,7 +40,7 @@ export async function eraseLeftovers(chat: GroupConversation): Promise<void> {
     try {
       await chat.hub.storage.blobRemovePrefix(mediaPrefix(chat, message));
       if (chat.hub.protocol === 2 && (await unansweredWire(chat, leftover)) !== undefined) continue;
-      await chat.removeOutbox(message);
+      await removeWaitingWire(chat, message);
       erased.add(groupMessageKey(message));
     } catch {
       chat.assertOpen();
@@ -55,7 +55,7 @@ export async function eraseLeftovers(chat: GroupConversation): Promise<void> {
 
 /** Under which id the server may have an own message, or get it yet, and is still to hear that it was deleted. */
 async function unansweredWire(chat: GroupCore, { author, id, isSent }: Leftover): Promise<string | undefined> {
-  return author === chat.publicKey && !isSent ? (await readOutbox(chat, id))?.id : undefined;
+  return author === chat.publicKey && !isSent ? (await readWaitingWire(chat, id))?.id : undefined;
 }
 
 /** Tells the server of own messages that were deleted before it had confirmed them. */
@@ -72,7 +72,7 @@ export async function withdrawUnanswered(chat: GroupConversation): Promise<void>
         // All have read it by now: it stays deleted here.
         if (!isRefusal(failure)) throw failure;
       });
-      await chat.removeOutbox({ id: leftover.id, from: 'me' });
+      await removeWaitingWire(chat, { id: leftover.id, from: 'me' });
     }
     await chat.serial(() => eraseLeftovers(chat));
   });

@@ -5,7 +5,6 @@ import type { NamedMessage } from '../../open-chat';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { invalidatePrepared } from '../files/prepared-files';
 import { mediaPrefix } from '../sending/blob-space';
-import { outboxKey, readOutbox } from '../sending/outbox-record';
 import { eraseLeftovers } from './leftovers';
 import { matchingMessages } from './status-and-readers';
 
@@ -23,22 +22,6 @@ export const localCleanupOperations = {
       }
       await eraseLeftovers(this);
     });
-  },
-
-  /** What waits to be sent of an own message, with its sealed parts. With `wireId` only if it still waits under that name. */
-  async removeOutbox(
-    this: GroupConversation,
-    { id, from }: Pick<GroupMessage, 'id' | 'from'>,
-    wireId?: string,
-  ): Promise<void> {
-    if (from !== 'me') return;
-    const { storage } = this.hub;
-    const stored = await readOutbox(this, id);
-    if (!stored || (wireId !== undefined && stored.id !== wireId)) return;
-    const isText = wireId !== undefined && stored.kind === 'text' && !('file' in stored && stored.file);
-    // The record last: it names the parts.
-    if (!isText && stored.id) await storage.blobRemovePrefix(`${this.blobPrefix}wire:${stored.id}:`);
-    await storage.blobRemove(outboxKey(this, id));
   },
 
   /** The files alone: the messages stay. */

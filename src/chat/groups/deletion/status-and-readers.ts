@@ -6,7 +6,7 @@ import type { NamedMessage } from '../../open-chat';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import { type GroupWireReference, wireReferenceKey } from '../conversation/history-record';
-import { readOutbox } from '../sending/outbox-record';
+import { readWaitingWire } from '../sending/waiting-wires';
 import { MOST_ITEMS } from './deletion-page';
 
 export type GroupDeletionStatus = {
@@ -114,7 +114,7 @@ async function findReferences(
 export async function wireIdOf(chat: GroupCore, message: GroupMessage): Promise<string | undefined> {
   if (message.remote) return message.remote.wireId;
   if (message.from !== 'me') return undefined;
-  return (await readOutbox(chat, message.id))?.id;
+  return (await readWaitingWire(chat, message.id))?.id;
 }
 
 /** An own message that waits to leave. The server may have it all the same, when its answer was lost. */

@@ -12,10 +12,10 @@ import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import { assertOriginalAudience } from '../sending/audience-check';
 import { electBlob, mediaPrefix, writeBlob } from '../sending/blob-space';
-import { outboxKey } from '../sending/outbox-record';
 import { audienceOf } from '../sending/reservations';
 import { newMessage } from '../sending/send-message';
 import { findOwnMessage, isWaiting } from '../sending/waiting-messages';
+import { waitingWireKey } from '../sending/waiting-wires';
 import { assertLegacyWritable } from '../sending/wire';
 import { isArchivePartOf } from '../upload/archive-part';
 
@@ -182,7 +182,7 @@ async function keepMessage(chat: GroupCore, share: Share, job: GroupShareJob): P
   const known = findOwnMessage(chat, message.id);
   if (known && !awaitsShare(known, job)) return;
   if (known) requireSameShare(known, share);
-  const elected = await electBlob(chat, outboxKey(chat, message.id), wire);
+  const elected = await electBlob(chat, waitingWireKey(chat, message.id), wire);
   const sealedAs = ({ id, payloadKey, payload, deliveries }: GroupWire) =>
     JSON.stringify([id, payloadKey, payload?.nonce, payload?.ciphertext, deliveries]);
   if (sealedAs(elected) !== sealedAs(wire)) throw new Error('Очередь отправки изменилась.');

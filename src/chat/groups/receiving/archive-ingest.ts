@@ -14,6 +14,7 @@ import { defaultCursor, type GroupArchiveControl, type GroupHistoryRecord } from
 import { eraseLeftovers } from '../deletion/leftovers';
 import type { GroupInboxRow } from '../hub/hub-records';
 import { mediaPrefix, writeBlob } from '../sending/blob-space';
+import { removeWaitingWire } from '../sending/waiting-wires';
 import { legacyGroupContext } from '../sending/wire';
 import { type OpenedRow, openArchiveRow } from './archive-rows';
 import { cursorAfter, type PageMode } from './history-cursor';
@@ -35,7 +36,7 @@ export const archiveIngestOperations = {
       if (!(await fence(legacyGroupContext(this)))) return false;
       const opened = await openRows(this, items, page !== undefined, live, rejections);
       await this.change(record => withRows(record, this, opened, page, mode), undefined, live);
-      for (const message of opened.sent) await this.removeOutbox(message, message.remote!.wireId);
+      for (const message of opened.sent) await removeWaitingWire(this, message, message.remote!.wireId);
       for (const message of opened.recorded) {
         const isHidden = findGroupMessage(this.messages, message)?.deleted;
         if (isHidden) await this.hub.storage.blobRemovePrefix(mediaPrefix(this, message));

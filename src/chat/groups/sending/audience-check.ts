@@ -1,13 +1,13 @@
 import type { GroupMessage } from '@/model/messages/message-records';
 import { GroupAudienceChangedError } from '../conversation/errors';
 import type { GroupCore } from '../conversation/group-core';
-import type { GroupOutboxRecord } from './wire-records';
+import type { OrdinaryWire } from './wire-records';
 
 /** Whether a message was written for all who are in the group now. Who has left since does not matter; who has come does. */
 export function hasOriginalAudience(
   chat: GroupCore,
   { recipientEpochs }: Pick<GroupMessage, 'recipientEpochs'>,
-  stored?: GroupOutboxRecord,
+  stored?: OrdinaryWire,
 ): boolean {
   const { publicKey, summary } = chat;
   const sealedFor = stored?.deliveries.map(({ recipient, epoch }) => [recipient, epoch] as const);
@@ -21,12 +21,12 @@ export function hasOriginalAudience(
 export function assertOriginalAudience(
   chat: GroupCore,
   message: Pick<GroupMessage, 'recipientEpochs'>,
-  stored?: GroupOutboxRecord,
+  stored?: OrdinaryWire,
 ): void {
   if (!hasOriginalAudience(chat, message, stored)) throw new GroupAudienceChangedError();
 }
 
-export function assertWireAudience(chat: GroupCore, message: GroupMessage, wire: GroupOutboxRecord): void {
+export function assertWireAudience(chat: GroupCore, message: GroupMessage, wire: OrdinaryWire): void {
   const { senderEpoch, recipientEpochs, recipients } = message;
   const isMeant = ({ recipient, epoch }: { recipient: string; epoch: string }) => {
     if (recipient === chat.publicKey) return epoch === senderEpoch;
@@ -34,5 +34,3 @@ export function assertWireAudience(chat: GroupCore, message: GroupMessage, wire:
   };
   if (wire.senderEpoch !== senderEpoch || !wire.deliveries.every(isMeant)) throw new GroupAudienceChangedError();
 }
-
-export const audienceCheckOperations = {};

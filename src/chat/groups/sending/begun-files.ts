@@ -1,8 +1,8 @@
 import { isHex } from '@/basics/record-checks';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { mediaPrefix } from './blob-space';
-import { outboxKey } from './outbox-record';
 import { findOwnMessage } from './waiting-messages';
+import { waitingWireKey } from './waiting-wires';
 
 /** The videos that are being sent in this process, by the key of their record and the message. */
 export const activeVideoStages = new Set<string>();
@@ -36,7 +36,7 @@ export async function recoverVideoStages(chat: GroupConversation): Promise<void>
     const message = findOwnMessage(chat, id);
     if (!message || message.deleted) {
       await hub.storage.blobRemovePrefix(mediaPrefix(chat, { id, from: 'me', author: publicKey }));
-      await hub.storage.blobRemove(outboxKey(chat, id));
+      await hub.storage.blobRemove(waitingWireKey(chat, id));
     }
     await chat.changeVideoStage(videoStageKey, id, false);
   }

@@ -96,7 +96,7 @@ function showAgain(chat: GroupConversation, message: AddressedText): void {
     () => chat.persistOutgoing(message, intent, false),
     async () => {
       await discardPendingText(chat, message.id).catch(() => {});
-      await chat.retry(message.id);
+      await chat.outbox.retry(message.id);
     },
     intent.cancel,
   );

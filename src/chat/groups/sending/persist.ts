@@ -30,7 +30,7 @@ export const persistOperations = {
       state.saving = false;
       if (state.cancelled && !state.committed) {
         this.departures.queue.cancelPending(intent.id);
-        this.kickPending();
+        this.outbox.sendDue();
       }
     }
   },

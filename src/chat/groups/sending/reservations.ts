@@ -1,6 +1,6 @@
 import { hex } from '@/core/crypto/codecs';
 import { type GroupPeople, groupAudience, type Stay } from '@/model/messages/groups/group-record';
-import { laneOf, type SendLane } from '../../message-send-queue';
+import type { SendLane } from '../../message-send-queue';
 import type { BegunMessage } from '../../open-chat';
 import { type OutgoingIntent, timeAfter } from '../../outgoing-intent';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -10,7 +10,7 @@ export const reservationsOperations = {
   /** Takes the place of a new message, or again that of one that has been begun. */
   createOutgoing(this: GroupConversation, lane: SendLane, preset?: Partial<RestoredOutgoing>): OutgoingIntent {
     this.assertSending();
-    this.reservePending();
+    this.outbox.holdPlaces();
     const { hub, publicKey, epoch, lastIntentTime } = this;
     const { queue } = this.departures;
     const id = preset?.id ?? hex(hub.random(16));
@@ -39,11 +39,11 @@ export const reservationsOperations = {
         // Whoever is saving it gives the place up in the end.
         if (state.saving) return;
         queue.cancelPending(id);
-        this.kickPending();
+        this.outbox.sendDue();
       },
       deferPreparationFailure: () => {
         const isHeld = !state.committed && !state.saving && !state.cancelled;
-        if (isHeld && queue.deferPending(id)) this.kickPending();
+        if (isHeld && queue.deferPending(id)) this.outbox.sendDue();
       },
     });
     this.outgoing.set(intent, state);
@@ -76,30 +76,6 @@ export const reservationsOperations = {
       state.epoch === this.epoch;
     if (!isCurrent) throw new Error('Общий чат закрыт.');
     return state;
-  },
-
-  /** Gives the own messages that wait to be sent their places. */
-  reservePending(this: GroupConversation): void {
-    if (this.closed || this.hub.closed || this.readOnly) return;
-    const { reservedPending, deletingMedia } = this;
-    const { queue, pauses } = this.departures;
-    const { outbox } = this.pendingWork();
-    if (!outbox.length && !reservedPending.size) return;
-    const waiting = new Set(outbox.map(({ id }) => id));
-    for (const id of reservedPending) {
-      if (waiting.has(id) || !(queue.cancelPending(id) || queue.state(id) === undefined)) continue;
-      reservedPending.delete(id);
-      pauses.delete(id);
-    }
-    for (const message of outbox) {
-      const { id, retryBlocked } = message;
-      if (deletingMedia.has(id)) continue;
-      if (queue.state(id) === undefined) {
-        queue.reserve(id, laneOf(message));
-        if (retryBlocked) queue.deferPending(id);
-      }
-      reservedPending.add(id);
-    }
   },
 };
 

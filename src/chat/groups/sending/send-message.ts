@@ -135,10 +135,10 @@ async function deliver(
     onQueued?.(message.id);
     if (!chat.isSilentActivity(message)) chat.hub.hooks.sent?.();
   } catch (failure) {
-    chat.kickPending();
+    chat.outbox.sendDue();
     throw failure;
   }
-  await chat.retry(message.id);
+  await chat.outbox.retry(message.id);
 }
 
 /** Shows the text at once, then records, stores and sends it. */
@@ -177,7 +177,7 @@ function holdForUpload(
 ): OutgoingVideoPartReuse | undefined {
   const { hub } = chat;
   const isHeld = hub.protocol === 2 && kind === 'video' && !roundVideo && !secureCheckpoint && !hub.outgoingVideoParts;
-  if (isHeld) hub.outgoingVideoParts = { conversation: chat, id, digest, bytes, hashes: [] };
+  if (isHeld) hub.outgoingVideoParts = { chat, id, digest, bytes, hashes: [] };
   return isHeld ? hub.outgoingVideoParts : undefined;
 }
 

@@ -3,7 +3,7 @@ import { sendSecureChat } from '@/secure/protocol/chat/sending';
 import type { GroupCore } from '../conversation/group-core';
 import { secureActive } from '../conversation/secure-road';
 import { assertLegacyWritable } from './wire';
-import type { GroupOutboxRecord, GroupPacket, GroupSendReply } from './wire-records';
+import type { GroupPacket, GroupSendReply, OrdinaryWire } from './wire-records';
 
 /** Hands a sealed message or control to the server. `early`: its file is still being uploaded. */
 export async function submit(
@@ -37,7 +37,7 @@ async function submitControl(chat: GroupCore, wire: GroupPacket): Promise<GroupS
   throw new Error('Защита общего чата недоступна.');
 }
 
-function requestOf(chat: GroupCore, wire: GroupOutboxRecord, attachment: Attachment | undefined, early: boolean) {
+function requestOf(chat: GroupCore, wire: OrdinaryWire, attachment: Attachment | undefined, early: boolean) {
   const { id, revision, kind, notify, deliveries } = wire;
   const head = { groupId: chat.summary.id, revision, id, kind, ...(notify === false && { notify }) };
   const boxes = deliveries.map(({ recipient, nonce, ciphertext }) => ({ recipient, nonce, ciphertext }));

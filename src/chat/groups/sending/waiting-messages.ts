@@ -1,7 +1,6 @@
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { AUDIENCE_CHANGED } from '../conversation/errors';
-import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import { hasOriginalAudience } from './audience-check';
 
@@ -25,7 +24,7 @@ export function reasonOf(chat: GroupCore, id: string, failure: string | undefine
 }
 
 export function findOwnMessage(
-  { messages, publicKey }: Pick<GroupConversation, 'messages' | 'publicKey'>,
+  { messages, publicKey }: Pick<GroupCore, 'messages' | 'publicKey'>,
   id: string,
 ): GroupMessage | undefined {
   return findGroupMessage(messages, { author: publicKey, id });

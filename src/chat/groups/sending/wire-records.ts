@@ -3,7 +3,7 @@ import type { Identity } from '@/core/crypto/identity';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import type { GroupWire, GroupWireKind } from '@/model/messages/groups/group-wire';
 import type { GroupMessage } from '@/model/messages/message-records';
-import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import type { GroupHistoryRecord } from '../conversation/history-record';
 
 export type GroupControlKind = 'receipt' | 'reaction' | 'delete';
@@ -29,10 +29,10 @@ export type LegacyGroupWire = WireHead & {
   notify?: false;
 };
 
-/** What waits in the outbox for one own message. */
-export type GroupOutboxRecord = GroupWire | LegacyGroupWire;
+/** A message, receipt or reaction as an ordinary group carries it. */
+export type OrdinaryWire = GroupWire | LegacyGroupWire;
 
-export type GroupPacket = SecureGroupControl | GroupOutboxRecord;
+export type GroupPacket = SecureGroupControl | OrdinaryWire;
 
 /** What the server says of a message that it has taken. The secure protocol only says that it queued it. */
 export type GroupSendReply = {
@@ -59,7 +59,7 @@ export type BlobGuard = {
 
 /** The video that was just saved: its upload takes the parts from here. At most one for each hub. */
 export type OutgoingVideoPartReuse = {
-  readonly conversation: GroupConversation;
+  readonly chat: GroupCore;
   readonly id: string;
   readonly digest: string;
   readonly bytes: Uint8Array;

@@ -9,19 +9,19 @@ import type { GroupMessage, MessageOptions } from '@/model/messages/message-reco
 import type { LegacyWriteContext } from '@/net/api/fence/legacy-write-context';
 import { assertLegacyStaging, assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { GroupRevisedError } from '../conversation/errors';
-import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import { secureActive, secureControl, stagesArchiveText } from '../conversation/secure-road';
 import { wireIdOf } from '../deletion/status-and-readers';
 import { assertOriginalAudience } from './audience-check';
 import { readBlob } from './blob-space';
-import { electWire, outboxKey, replaceWire } from './outbox-record';
+import type { SendingChat } from './sending-chat';
+import { electWire, replaceWire, waitingWireKey } from './waiting-wires';
 import type {
   GroupControlKind,
-  GroupOutboxRecord,
   GroupPacket,
   GroupVideoReservation,
   LegacyGroupWire,
+  OrdinaryWire,
 } from './wire-records';
 
 export function legacyGroupContext(chat: GroupCore): Extract<LegacyWriteContext, { kind: 'group' }> {
@@ -39,19 +39,19 @@ export async function assertLegacyWritable(chat: GroupCore, staging = false): Pr
 
 /** What is sent for an own message: built once, and the same at every attempt. */
 export async function stableWire(
-  chat: GroupConversation,
+  chat: SendingChat,
   message: GroupMessage,
   signal?: AbortSignal,
   reservation?: GroupVideoReservation,
-): Promise<GroupOutboxRecord> {
+): Promise<OrdinaryWire> {
   const { hub } = chat;
   const { id, time, text, attachment, voice, recipientEpochs } = message;
   await assertLegacyWritable(chat, stagesArchiveText(chat, message));
   chat.assertSending(signal);
   const options = await withQuotedWire(chat, groupMessageOptions(message));
   chat.assertSending(signal);
-  const key = outboxKey(chat, id);
-  const stored = (await readBlob(chat, key, signal)) as GroupOutboxRecord | undefined;
+  const key = waitingWireKey(chat, id);
+  const stored = (await readBlob(chat, key, signal)) as OrdinaryWire | undefined;
   chat.assertSending(signal);
   if (stored && (hub.protocol === 1 || stored.format === 2)) {
     groupMessageOptions(stored.data);
@@ -63,7 +63,7 @@ export async function stableWire(
   const content = attachment ? { attachment } : voice ? await voiceContent(chat, message, signal) : { text };
   chat.assertSending(signal);
   const data = { ...content, ...options };
-  const wire = (await chat.packetWire(kind, id, time, data, recipientEpochs, reservation)) as GroupOutboxRecord;
+  const wire = (await chat.packetWire(kind, id, time, data, recipientEpochs, reservation)) as OrdinaryWire;
   chat.assertSending(signal);
   if (chat.isSilentActivity(message)) wire.notify = false;
   const file = attachment ?? voice;
@@ -72,7 +72,7 @@ export async function stableWire(
   if (stored) return replaceWire(chat, stored, wire);
   const elected = await electWire(chat, wire);
   const { outgoingVideoParts: reuse } = hub;
-  const isReused = reuse?.conversation === chat && reuse.id === id;
+  const isReused = reuse?.chat === chat && reuse.id === id;
   if (isReused && elected === wire && wire.format === 2) reuse.wire = wire;
   return elected;
 }
@@ -133,8 +133,8 @@ async function withQuotedWire(chat: GroupCore, options: MessageOptions): Promise
   return wireId === undefined ? options : { ...options, replyTo: { ...replyTo!, wireId } };
 }
 
-async function voiceContent(chat: GroupConversation, message: GroupMessage, signal?: AbortSignal) {
-  const recording = await chat.voiceData(message, signal);
+async function voiceContent(chat: SendingChat, message: GroupMessage, signal?: AbortSignal) {
+  const recording = await chat.openedFiles.voiceData(message, signal);
   if (chat.hub.protocol === 1) return { voice: recording };
   const { mime, duration, bytes, base64 } = recording;
   return { voice: { mime, duration, bytes }, voiceDigest: await chat.hub.storage.digest(decodeBase64(base64)) };

@@ -10,20 +10,20 @@ import { statusOf } from '@/net/api/client/request-errors';
 import { acceptedBatches, requireTaken } from '../../media/transfer/part-exchange';
 import type { ReelSendHandle } from '../../media/transfer/send-progress';
 import { withMediaTransfer } from '../../media/transfer/transfer-slots';
-import type { GroupConversation } from '../conversation/group-conversation';
-import { isInOutbox } from '../sending/outbox-record';
+import type { SendingChat } from '../sending/sending-chat';
 import { submit } from '../sending/submit';
+import { isWaitingWire } from '../sending/waiting-wires';
 import { assertLegacyWritable } from '../sending/wire';
 import { type ArchiveUpload, sealedArchivePart, sourceOfParts } from './sealed-archive-parts';
 
 /** Once for all recipients. It goes on where an earlier attempt broke off, with the same bytes. */
 export async function uploadArchive(
-  chat: GroupConversation,
+  chat: SendingChat,
   wire: GroupWire,
   message: GroupMessage,
-  signal?: AbortSignal,
-  release?: () => void,
-  progress?: ReelSendHandle,
+  signal: AbortSignal,
+  release: () => void,
+  progress: ReelSendHandle | undefined,
 ): Promise<void> {
   await assertLegacyWritable(chat);
   chat.assertSending(signal);
@@ -39,15 +39,15 @@ export async function uploadArchive(
     await run(upload, signal, release, progress);
     trace.finish('ok');
   } catch (failure) {
-    trace.finish(signal?.aborted || chat.mediaController.signal.aborted ? 'cancelled' : 'error');
+    trace.finish(signal.aborted ? 'cancelled' : 'error');
     throw failure;
   }
 }
 
 async function run(
   upload: ArchiveUpload,
-  signal: AbortSignal | undefined,
-  release: (() => void) | undefined,
+  signal: AbortSignal,
+  release: () => void,
   progress: ReelSendHandle | undefined,
 ): Promise<void> {
   const { chat, wire, message, file, check } = upload;
@@ -71,14 +71,14 @@ async function run(
     return;
   }
 
-  if (release && attachment?.delivery && chat.hub.progressiveFiles && reply.progressiveFiles === 1) {
+  if (attachment?.delivery && chat.hub.progressiveFiles && reply.progressiveFiles === 1) {
     // The others see the message now, and fetch what is there of its file.
     await submit(chat, wire, attachment, signal, true);
     check();
     release();
-    chat.kickPending();
+    chat.outbox.sendDue();
   }
-  await withMediaTransfer('send', signal ?? chat.mediaController.signal, async () => {
+  await withMediaTransfer('send', signal, async () => {
     const missing = Array.from({ length: file.parts }, (_, index) => index).filter(index => !uploaded.includes(index));
     await sendParts(upload, reply, missing, signal, acknowledge);
   });
@@ -128,7 +128,7 @@ async function sendParts(
 /** A part that was sealed anew belongs to the wire that is still to be sent, or to nothing. */
 async function requireOutbox({ chat, wire, repaired, check }: ArchiveUpload, sealed: readonly SealedFilePart[]) {
   if (!sealed.some(({ part }) => repaired.has(part))) return;
-  const isCurrent = await isInOutbox(chat, wire, chat.mediaIdentity);
+  const isCurrent = await isWaitingWire(chat, wire, chat.mediaIdentity);
   check();
   if (!isCurrent) throw new Error('Очередь отправки изменилась.');
 }

@@ -6,11 +6,11 @@ import { type Attachment, parseAttachment, parseFilePart } from '@/core/formats/
 import type { GroupWire } from '@/model/messages/groups/group-wire';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { LONGEST_PART } from '../../media/transfer/part-exchange';
-import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import { electBlob, filePart, readBlob } from '../sending/blob-space';
-import { isInOutbox } from '../sending/outbox-record';
+import type { SendingChat } from '../sending/sending-chat';
 import { findOwnMessage } from '../sending/waiting-messages';
+import { isWaitingWire } from '../sending/waiting-wires';
 import { assertLegacyWritable } from '../sending/wire';
 import { archivePartOf, isArchivePartOf } from './archive-part';
 
@@ -18,7 +18,7 @@ const DAMAGED = 'Повреждённый фрагмент файла.';
 
 /** A part that is sealed anew, and what it must still belong to when it is done. */
 type Repair = {
-  readonly chat: GroupConversation;
+  readonly chat: SendingChat;
   readonly wire: GroupWire;
   readonly message: GroupMessage;
   readonly attachment: Attachment;
@@ -31,7 +31,7 @@ type Repair = {
  * at the same part finds the same.
  */
 export async function compactLegacySharedPart(
-  chat: GroupConversation,
+  chat: SendingChat,
   wire: GroupWire,
   message: GroupMessage,
   index: number,
@@ -110,7 +110,7 @@ async function requireAvailable(repair: Repair): Promise<void> {
   if (!isShown) throw new Error('Медиа больше недоступно.');
   if (await isRemoved(repair)) throw new Error('Сообщение удалено.');
   await assertLegacyWritable(chat);
-  const isCurrent = await isInOutbox(chat, wire, chat.mediaIdentity);
+  const isCurrent = await isWaitingWire(chat, wire, chat.mediaIdentity);
   requireOwner(repair);
   if (!isCurrent) throw new Error('Очередь отправки изменилась.');
 }
@@ -147,7 +147,7 @@ async function dropCompact(repair: Repair, key: string, compact: SealedBox): Pro
   const { storage } = chat.hub;
   const isGone = await isRemoved(repair).catch(() => true);
   if (!isGone) {
-    if (await isInOutbox(chat, wire, chat.mediaIdentity)) return;
+    if (await isWaitingWire(chat, wire, chat.mediaIdentity)) return;
     const text = await storage.blobGet(key);
     if (text === null || (decryptLocal(text, chat.mediaIdentity) as SealedBox).nonce !== compact.nonce) return;
   }

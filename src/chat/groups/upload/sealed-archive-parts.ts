@@ -7,16 +7,16 @@ import type { MediaTransferTrace } from '@/core/storage/media/transfer-diagnosti
 import type { GroupWire } from '@/model/messages/groups/group-wire';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { LONGEST_PART } from '../../media/transfer/part-exchange';
-import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import { electBlob, filePart, readBlob } from '../sending/blob-space';
+import type { SendingChat } from '../sending/sending-chat';
 import type { BlobGuard, OutgoingVideoPartReuse } from '../sending/wire-records';
 import { archivePartOf } from './archive-part';
 import { compactLegacySharedPart } from './part-compaction';
 
 /** One attempt to upload the file of an own message. */
 export type ArchiveUpload = {
-  readonly chat: GroupConversation;
+  readonly chat: SendingChat;
   readonly wire: GroupWire;
   readonly file: NonNullable<GroupWire['file']>;
   readonly message: GroupMessage;
@@ -41,7 +41,7 @@ export async function sourceOfParts(
   signal: AbortSignal | undefined,
 ): Promise<PartSource> {
   if (!message.attachment) {
-    const bytes = decodeBase64((await chat.voiceData(message, signal)).base64);
+    const bytes = decodeBase64((await chat.openedFiles.voiceData(message, signal)).base64);
     return { read: async index => encodePart(bytes, index) };
   }
   const attachment = parseAttachment(message.attachment);
@@ -54,7 +54,7 @@ export async function sourceOfParts(
   const reuse = chat.hub.outgoingVideoParts;
   const isFirst = Array.isArray(uploaded) && uploaded.length === 0;
   const isThisFile =
-    reuse?.conversation === chat &&
+    reuse?.chat === chat &&
     reuse.wire === wire &&
     reuse.id === message.id &&
     reuse.digest === attachment.digest &&

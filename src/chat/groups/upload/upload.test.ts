@@ -204,7 +204,7 @@ test('wherever the app is killed, a photo is sent once it has a message, and els
     await next.initialize();
     const reopened = next.conversations.get(group.id)!;
     await vi.waitFor(() => expect(reopened.videoStagesChecked).toBe(true));
-    await vi.waitFor(() => expect([...reopened.sentOutbox, ...reopened.departures.attempts.keys()]).toEqual([]));
+    await vi.waitFor(() => expect([...reopened.sentWires.ids, ...reopened.departures.attempts.keys()]).toEqual([]));
     expect(reopened.messages.every(({ status }) => status === 'queued')).toBe(true);
     ends.add(reopened.messages.length - known);
     next.close();
@@ -228,7 +228,7 @@ test('a file that all have got is still sent until the server confirms it, and n
   await expect(chat.sendAttachment(photo, bytes)).rejects.toThrow('No.');
   server.answers[SEND] = answer!;
   chat.departures.pauses.clear();
-  chat.kickPending();
+  chat.outbox.sendDue();
   await vi.waitFor(() => expect(chat.messages).toMatchObject([{ status: 'delivered', remote: { seq: 1 } }]));
   const left = async () => (await attachmentBlobs.keys(chat.blobPrefix)).filter(key => !key.includes(':part:'));
   await vi.waitFor(async () => expect(await left()).toEqual([]));

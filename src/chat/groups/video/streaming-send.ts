@@ -14,6 +14,7 @@ import { secureActive } from '../conversation/secure-road';
 import { assertOriginalAudience } from '../sending/audience-check';
 import { mediaPrefix, writeBlob } from '../sending/blob-space';
 import type { PrepareGroupMedia } from '../sending/send-message';
+import { removeWaitingWire } from '../sending/waiting-wires';
 import { stableWire } from '../sending/wire';
 import type { BlobGuard, GroupOutgoingState } from '../sending/wire-records';
 import { LiveVideoUpload } from './live-upload';
@@ -161,7 +162,7 @@ async function leaveStage(
   if (!committed) {
     const message = { id, from: 'me', author: chat.publicKey } as const;
     await chat.hub.storage.blobRemovePrefix(mediaPrefix(chat, message));
-    if (upload) await chat.removeOutbox(message, upload.reservation.id);
+    if (upload) await removeWaitingWire(chat, message, upload.reservation.id);
   }
   await chat.changeVideoStage(chat.videoStageKey, id, false);
 }

@@ -3,49 +3,23 @@ import { wrongReply } from '@/basics/wrong-reply';
 import { mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import type { GroupMessage, GroupRemoteRef } from '@/model/messages/message-records';
 import { statusOf } from '@/net/api/client/request-errors';
-import { beginProgress, type ReelSendHandle } from '../../media/transfer/send-progress';
-import type { GroupConversation } from '../conversation/group-conversation';
+import type { ReelSendHandle } from '../../media/transfer/send-progress';
 import type { GroupCore } from '../conversation/group-core';
-import { secureActive, stagesArchiveText } from '../conversation/secure-road';
+import { uploadFile } from '../upload/upload-file';
 import { assertOriginalAudience, assertWireAudience } from './audience-check';
-import { upload } from './older-upload';
-import { removeSentWire, replaceWire } from './outbox-record';
+import type { SendingChat } from './sending-chat';
 import { submit } from './submit';
-import { transmitSecure } from './transmit-secure';
 import { findOwnMessage } from './waiting-messages';
+import { replaceWire } from './waiting-wires';
 import { stableWire } from './wire';
-import type { GroupOutboxRecord, GroupSendReply } from './wire-records';
+import type { GroupSendReply, OrdinaryWire } from './wire-records';
 
 /** The members are not those for whom the message was sealed. */
 const CONFLICT = 409;
 
-/** One attempt. `release` lets the next message of the lane start. */
-export async function transmit(
-  chat: GroupConversation,
-  id: string,
-  signal: AbortSignal,
-  release: () => void = () => {},
-): Promise<void> {
-  chat.assertSending(signal);
-  const message = findOwnMessage(chat, id);
-  if (!message || message.deleted || message.status === 'delivered' || message.remote?.format === 2) return;
-  const progress = message.secureFailure ? undefined : beginProgress(chat, message);
-  try {
-    if (await secureActive(chat, stagesArchiveText(chat, message))) {
-      await transmitSecure(chat, message, signal, progress);
-      progress?.finish();
-    } else {
-      if (message.secure) throw new Error('Защита общего чата недоступна.');
-      await sendWire(chat, message, signal, release, progress);
-    }
-  } catch (failure) {
-    progress?.fail();
-    throw failure;
-  }
-}
-
-async function sendWire(
-  chat: GroupConversation,
+/** One attempt in an ordinary group. */
+export async function sendOrdinary(
+  chat: SendingChat,
   message: GroupMessage,
   signal: AbortSignal,
   release: () => void,
@@ -63,20 +37,19 @@ async function sendWire(
 }
 
 async function sendOnce(
-  chat: GroupConversation,
+  chat: SendingChat,
   message: GroupMessage,
-  wire: GroupOutboxRecord,
+  wire: OrdinaryWire,
   signal: AbortSignal,
   release: () => void,
   progress: ReelSendHandle | undefined,
 ): Promise<void> {
-  const { attachment, voice } = message;
   chat.assertSending(signal);
   assertWireAudience(chat, message, wire);
-  if (attachment || (voice && wire.format === 2)) await upload(chat, wire, message, signal, release, progress);
+  await uploadFile(chat, wire, message, signal, release, progress);
   chat.assertSending(signal);
   progress?.publishing();
-  const reply = await submit(chat, wire, attachment, signal);
+  const reply = await submit(chat, wire, message.attachment, signal);
   chat.assertSending(signal);
   await keepSent(chat, message, wire, reply, signal);
 
@@ -86,13 +59,13 @@ async function sendOnce(
   if (wire.format !== 2) return;
   if (wire.kind === 'text' && !wire.file) release();
   // The message is sent. What can't be removed now goes at the next start.
-  await removeSentWire(chat, wire).catch(() => {});
+  await chat.sentWires.remove(wire).catch(() => {});
 }
 
 async function keepSent(
-  chat: GroupConversation,
+  chat: SendingChat,
   message: GroupMessage,
-  wire: GroupOutboxRecord,
+  wire: OrdinaryWire,
   reply: GroupSendReply,
   signal: AbortSignal,
 ): Promise<void> {
@@ -113,8 +86,8 @@ async function keepSent(
       // For whom it may be sent matters no more, and takes more room than all the rest.
       recipientEpochs: undefined,
     } as GroupMessage;
-    if (wire.format === 2) chat.sentOutbox.add(message.id);
-    const sentOutbox = [...chat.sentOutbox];
+    if (wire.format === 2) chat.sentWires.add(message.id);
+    const sentOutbox = chat.sentWires.ids;
     await chat.change(record => ({ ...record, messages: mergeGroupMessages(record.messages, [next]), sentOutbox }));
   });
 }
@@ -122,7 +95,7 @@ async function keepSent(
 /** Where the server keeps the message. */
 function remoteOf(
   { publicKey, epoch, summary }: GroupCore,
-  { id: wireId, revision, senderEpoch, payloadKey, file, data }: Extract<GroupOutboxRecord, { format: 2 }>,
+  { id: wireId, revision, senderEpoch, payloadKey, file, data }: Extract<OrdinaryWire, { format: 2 }>,
   { seq, createdAt, expiresAt }: GroupSendReply,
 ): GroupRemoteRef {
   if (!isIntegerWithin(seq, 1) || !isTime(createdAt) || !isTime(expiresAt)) throw wrongReply();
@@ -141,14 +114,14 @@ function remoteOf(
 async function rebuildWire(
   chat: GroupCore,
   message: GroupMessage,
-  refused: GroupOutboxRecord,
+  refused: OrdinaryWire,
   signal: AbortSignal,
-): Promise<GroupOutboxRecord> {
+): Promise<OrdinaryWire> {
   const { kind, messageId, time, data, notify } = refused;
   await chat.hub.syncGroups();
   chat.assertSending(signal);
   assertOriginalAudience(chat, message, refused);
-  const fresh = (await chat.packetWire(kind, messageId, time, data, message.recipientEpochs)) as GroupOutboxRecord;
+  const fresh = (await chat.packetWire(kind, messageId, time, data, message.recipientEpochs)) as OrdinaryWire;
   if (notify === false) fresh.notify = notify;
   if (refused.format === 2 && fresh.format === 2 && refused.file) fresh.file = refused.file;
   return replaceWire(chat, refused, fresh);

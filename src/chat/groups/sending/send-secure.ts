@@ -5,18 +5,18 @@ import type { GroupMessage } from '@/model/messages/message-records';
 import { uploadSecureFile, uploadSecureVoice } from '@/secure/protocol/chat/media-upload';
 import { prepareSecureChat, sendSecureChat } from '@/secure/protocol/chat/sending';
 import type { ReelSendHandle } from '../../media/transfer/send-progress';
-import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import { assertOriginalAudience } from './audience-check';
-import { outboxKey } from './outbox-record';
+import type { SendingChat } from './sending-chat';
 import { findOwnMessage, isWaiting } from './waiting-messages';
+import { waitingWireKey } from './waiting-wires';
 
 const NOT_SECURED = 'Старое сообщение сохранено. Отправьте его заново после проверки защиты чата.';
 const UNAVAILABLE = 'Защита общего чата недоступна.';
 
 /** One attempt in a secure group. What becomes of the message then, the secure protocol tells. */
-export async function transmitSecure(
-  chat: GroupConversation,
+export async function sendSecure(
+  chat: SendingChat,
   message: GroupMessage,
   signal: AbortSignal,
   progress?: ReelSendHandle,
@@ -29,7 +29,7 @@ export async function transmitSecure(
   await hub.assertSecureAudience(chat.summary, secureCheckpoint);
   chat.assertSending(signal);
   // It was sealed for an ordinary group before: whoever read it there must not get it twice.
-  if ((await hub.storage.blobGet(outboxKey(chat, id))) !== null) throw new Error(NOT_SECURED);
+  if ((await hub.storage.blobGet(waitingWireKey(chat, id))) !== null) throw new Error(NOT_SECURED);
   assertOriginalAudience(chat, message);
 
   const { type, content } = await contentOf(chat, message, signal, progress);
@@ -57,7 +57,7 @@ function headOf({ summary, publicKey }: GroupCore, message: GroupMessage) {
 
 /** A file, and a recording that is too long for a message, are uploaded first. */
 async function contentOf(
-  chat: GroupConversation,
+  chat: SendingChat,
   message: GroupMessage,
   signal: AbortSignal,
   progress: ReelSendHandle | undefined,
@@ -69,7 +69,7 @@ async function contentOf(
     return { type: 'attachment', content: { attachment, secureMedia } };
   }
   if (!voice) return { type: 'text', content: { text } };
-  const recording = await chat.voiceData(message, signal);
+  const recording = await chat.openedFiles.voiceData(message, signal);
   chat.assertSending(signal);
   if (recording.bytes <= VOICE_INLINE_MAX_BYTES) return { type: 'voice', content: { voice: recording } };
   const { api, identity } = chat.hub;
@@ -81,12 +81,12 @@ async function contentOf(
 }
 
 async function uploadFile(
-  chat: GroupConversation,
+  chat: SendingChat,
   message: GroupMessage,
   signal: AbortSignal,
   progress: ReelSendHandle | undefined,
 ) {
-  const { bytes, meta } = await chat.attachmentData(message, signal);
+  const { bytes, meta } = await chat.openedFiles.attachmentData(message, signal);
   chat.assertSending(signal);
   const { api, identity } = chat.hub;
   const { pinned, present } = await audienceOf(chat, message);

@@ -5,12 +5,10 @@ import { parseAttachment } from '@/core/formats/attachment';
 import { FILE_PART_BYTES, videoUploadMetadata } from '@/core/formats/attachment-limits';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { ReelSendHandle } from '../../media/transfer/send-progress';
-import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
-import { uploadArchive } from '../upload/archive-upload';
-import { electBlob, filePart, readBlob } from './blob-space';
-import { assertLegacyWritable } from './wire';
-import type { GroupOutboxRecord, LegacyGroupWire } from './wire-records';
+import { electBlob, filePart, readBlob } from '../sending/blob-space';
+import { assertLegacyWritable } from '../sending/wire';
+import type { LegacyGroupWire } from '../sending/wire-records';
 
 /** What the server says of a file that begins for one recipient. */
 type LegacyFileStartReply = {
@@ -21,16 +19,14 @@ type LegacyFileStartReply = {
   uploaded?: unknown;
 };
 
-/** The file of a message, before the message itself. */
-export async function upload(
-  chat: GroupConversation,
-  wire: GroupOutboxRecord,
+/** Older servers keep a file once for each recipient. */
+export async function uploadForEach(
+  chat: GroupCore,
+  wire: LegacyGroupWire,
   message: GroupMessage,
   signal: AbortSignal,
-  release?: () => void,
   progress?: ReelSendHandle,
 ): Promise<void> {
-  if (wire.format === 2) return uploadArchive(chat, wire, message, signal, release, progress);
   const { bytes } = parseAttachment(message.attachment);
   const { deliveries } = wire;
   let total = 0;
@@ -45,7 +41,7 @@ export async function upload(
   }
 }
 
-/** Older servers keep a file once for each recipient. Its parts are sealed once, and sent again as they are. */
+/** Its parts are sealed once, and sent again as they are. */
 async function uploadFor(
   chat: GroupCore,
   wire: LegacyGroupWire,

@@ -1,0 +1,18 @@
+import type { GroupMessage } from '@/model/messages/message-records';
+import type { Departures } from '../../departures';
+import type { GroupCore } from '../conversation/group-core';
+import type { OpenedFiles } from '../files/opened-files';
+import type { GroupOutbox } from './outbox';
+import type { SentWires } from './sent-wires';
+
+/** A chat from which messages leave. */
+export type SendingChat = GroupCore & {
+  readonly departures: Departures<GroupMessage>;
+  readonly outbox: GroupOutbox;
+  readonly sentWires: SentWires;
+  readonly openedFiles: OpenedFiles;
+  /** What people read went wrong last. */
+  readonly error: string;
+
+  assertMediaProfile(): void;
+};
