@@ -259,8 +259,8 @@ function epochsOf({ summary }: OpenChat): string[] | undefined {
 }
 
 /** A group clears away first what an earlier run has left of its videos. */
-function isReady(chat: OpenChat & { readonly videoStagesChecked?: boolean }): boolean {
-  return chat.videoStagesChecked !== false;
+function isReady(chat: OpenChat & { readonly begunFiles?: { readonly areCleared: boolean } }): boolean {
+  return chat.begunFiles?.areCleared !== false;
 }
 
 const targetOf = (to: string) => ({ kind: groupId(to) ? 'group' : 'peer', id: to }) as const;

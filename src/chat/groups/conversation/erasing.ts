@@ -21,7 +21,7 @@ export async function eraseMembership(hub: GroupHub, groupId: string, epoch: str
   if (isOut()) await removeComposerDraft(publicKey, `group:${groupId}`, isOut);
   else {
     const change = (update: (texts: string | null) => string | null) =>
-      storage.change(keys.composerRecovery, sealedPendingTexts(identity, update));
+      storage.change(keys.unsavedTexts, sealedPendingTexts(identity, update));
     await removeComposerText(change, epoch);
   }
   // Whoever still has a change of it in hand must find that it is over.
@@ -31,7 +31,7 @@ export async function eraseMembership(hub: GroupHub, groupId: string, epoch: str
     hub.assertOpen();
     return endGroupHistory(keys.history, storage, identity, last);
   });
-  await storage.change(keys.videoStages, () => null);
+  await storage.change(keys.begunFiles, () => null);
   await storage.change(keys.wallpaper, () => null);
   await removeChallengeDraft({ publicKey, contextKey: `${groupId}:${epoch}` });
   await storage.invalidatePreparedGroup(groupId, identity);

@@ -12,7 +12,8 @@ import { PendingReactions } from '@/model/messages/reactions';
 import type { ChatTargetKey } from '@/model/messages/unsent/drafts';
 import type { SecureChatTarget } from '@/secure/protocol/chat/target';
 import { Departures, departureOperations } from '../../departures';
-import type { NamedMessage, OpenChat } from '../../open-chat';
+import type { SendLane } from '../../message-send-queue';
+import type { BegunMessage, NamedMessage, OpenChat } from '../../open-chat';
 import type { OutgoingIntent } from '../../outgoing-intent';
 import { clearHistoryOperations } from '../deletion/clear-history';
 import { deleteMessagesOperations } from '../deletion/delete-messages';
@@ -32,16 +33,14 @@ import { reactionsOperations } from '../receiving/reactions';
 import { readMarksOperations } from '../receiving/read-marks';
 import { readStatusOperations } from '../receiving/read-status';
 import { serverHistoryOperations } from '../receiving/server-history';
-import { videoStagesOperations } from '../sending/begun-files';
-import { composerRecoveryOperations } from '../sending/composer-recovery';
+import { BegunFiles } from '../sending/begun-files';
 import { GroupOutbox } from '../sending/outbox';
-import { persistOperations } from '../sending/persist';
-import { reservationsOperations } from '../sending/reservations';
+import { OutgoingPlaces } from '../sending/outgoing-places';
 import { sendMessageOperations } from '../sending/send-message';
 import { SentWires } from '../sending/sent-wires';
+import { UnsavedTexts } from '../sending/unsaved-texts';
 import { isStillWaiting, reasonOf } from '../sending/waiting-messages';
 import { wireOperations } from '../sending/wire';
-import type { GroupOutgoingState } from '../sending/wire-records';
 import { streamingSendOperations } from '../video/streaming-send';
 import { closingOperations } from './closing';
 import { historyChangeOperations } from './history-change';
@@ -68,11 +67,8 @@ const areas = [
   unreadOperations,
   workIndexOperations,
   closingOperations,
-  reservationsOperations,
-  composerRecoveryOperations,
   wireOperations,
   sendMessageOperations,
-  persistOperations,
   serverHistoryOperations,
   archiveIngestOperations,
   liveBatchOperations,
@@ -87,7 +83,6 @@ const areas = [
   clearHistoryOperations,
   shareImportOperations,
   streamingSendOperations,
-  videoStagesOperations,
 ] as const;
 
 export interface GroupConversation extends Joined<typeof areas> {}
@@ -101,8 +96,6 @@ export class GroupConversation implements OpenChat {
   readonly target: ChatTargetKey;
   readonly historyKey: string;
   readonly blobPrefix: string;
-  readonly composerRecoveryKey: string;
-  readonly videoStageKey: string;
   /** How the chat names itself to the secure protocol. */
   readonly secureTarget: SecureChatTarget;
   /** The profile as it was when the chat was opened: work on files ends when the hub has another one. */
@@ -131,7 +124,6 @@ export class GroupConversation implements OpenChat {
   /** By author and id. */
   localMediaRemoved: ReadonlySet<string> = new Set();
 
-  composerTextLoaded = false;
   readonly reactionPreview = new PendingReactions<GroupMessage>(groupMessageKey, (message, reaction) => ({
     ...message,
     groupReactions: { ...message.groupReactions, [this.publicKey]: reaction },
@@ -148,10 +140,9 @@ export class GroupConversation implements OpenChat {
   });
   readonly outbox: GroupOutbox = new GroupOutbox(this);
   readonly sentWires = new SentWires(this);
-  readonly outgoing = new WeakMap<OutgoingIntent, GroupOutgoingState>();
-  /** The greatest time of an own message: of two messages the later one has the greater time. */
-  lastIntentTime = 0;
-  videoStagesChecked = false;
+  readonly begunFiles = new BegunFiles(this);
+  readonly places = new OutgoingPlaces(this, this.departures, this.outbox, this.begunFiles);
+  readonly unsavedTexts = new UnsavedTexts(this, this.departures, this.places, this.outbox);
 
   historyLoading = false;
   /** Shown above the oldest message. */
@@ -192,8 +183,6 @@ export class GroupConversation implements OpenChat {
     this.target = `group:${summary.id}`;
     this.historyKey = keys.history;
     this.blobPrefix = keys.blobs;
-    this.videoStageKey = keys.videoStages;
-    this.composerRecoveryKey = keys.composerRecovery;
     this.mediaIdentity = { publicKey, secretKey, historyKey };
     this.secureTarget = { kind: 'group', groupId: summary.id };
     this.attachSecure();
@@ -275,6 +264,10 @@ export class GroupConversation implements OpenChat {
   /** By author and id: the files that the user removed from this device. */
   get removedMediaKeys(): ReadonlySet<string> {
     return this.localMediaRemoved;
+  }
+
+  reserveOutgoing(lane: SendLane = 'media', begun: Partial<BegunMessage> = {}): OutgoingIntent {
+    return this.places.reserve(lane, begun);
   }
 
   /** Tries again to send an own message. */

@@ -93,8 +93,7 @@ export const historyChangeOperations = {
     const belongs = (message: GroupMessage) => groupMessageBelongsTo(message, publicKey, summary.id, epoch);
     const news = changedMessages(this.messages, record.messages);
     this.messages = news.every(belongs) ? record.messages : record.messages.filter(belongs);
-    // A new message comes after all that were written before, also on another device.
-    for (const { from, time } of news) if (from === 'me') this.lastIntentTime = Math.max(this.lastIntentTime, time);
+    this.places.comeAfter(news);
     const isOwn = ({ senderEpoch }: GroupControl) => senderEpoch === epoch;
     this.controls = record.controls.every(isOwn) ? record.controls : record.controls.filter(isOwn);
     if (this.applied?.localMediaRemoved !== record.localMediaRemoved) {

@@ -2,9 +2,7 @@ import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { groupMessageBelongsTo } from '@/model/messages/groups/group-messages';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import type { GroupMessage } from '@/model/messages/message-records';
-import { recoverVideoStages } from '../sending/begun-files';
 import { mediaPrefix } from '../sending/blob-space';
-import { restoreComposerText } from '../sending/composer-recovery';
 import { removeWaitingWire } from '../sending/waiting-wires';
 import { errorText } from './errors';
 import type { GroupConversation } from './group-conversation';
@@ -31,8 +29,7 @@ export const loadingOperations = {
       this.attachSecure();
     }
     this.incomingFiles.findComplete();
-    if (this.videoStagesChecked || this.readOnly) return;
-    this.runs('video stages', () => recoverVideoStages(this)).catch(() => {});
+    if (!this.readOnly) this.begunFiles.clear().catch(() => {});
   },
 
   /** The record as it is stored now. Never asked for inside `change`. */
@@ -46,12 +43,8 @@ function storedHistory(chat: GroupConversation): Promise<KnownHistory> {
 }
 
 async function loadHistory(chat: GroupConversation): Promise<void> {
-  const { hub, composerRecoveryKey } = chat;
-  const wantsTexts = !chat.composerTextLoaded && !chat.readOnly;
-  const [stored, texts] = await Promise.all([
-    storedHistory(chat),
-    wantsTexts ? hub.storage.get(composerRecoveryKey) : undefined,
-  ]);
+  const { hub, unsavedTexts } = chat;
+  const [stored, texts] = await Promise.all([storedHistory(chat), unsavedTexts.read()]);
   chat.assertOpen();
   const { value: record } = stored;
   if (hub.hooks.reuseUnchangedLocalHistory && chat.applied === record) {
@@ -77,8 +70,7 @@ async function loadHistory(chat: GroupConversation): Promise<void> {
     chat.applyLocal(record);
   }
   if (texts !== undefined) {
-    await restoreComposerText(chat, texts, record.secureHidden ?? []);
-    chat.composerTextLoaded = true;
+    await unsavedTexts.restore(texts, record.secureHidden ?? []);
     chat.sentWires.removeLeft(record.sentOutbox).catch(() => {});
   }
   const deleted = changedMessages(before, record.messages).filter(message => {

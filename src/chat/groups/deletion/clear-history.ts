@@ -1,6 +1,5 @@
 import { hex } from '@/core/crypto/codecs';
 import { GROUP_DELETION_MARKER_LIMIT, groupId, groupKey } from '@/model/messages/groups/group-record';
-import { removeComposerText } from '@/model/messages/unsent/pending-text';
 import type { StagedMessage } from '@/secure/lifecycle/staged/archive';
 import { clearStagedSecureChat } from '@/secure/protocol/chat/staged';
 import type { GroupConversation } from '../conversation/group-conversation';
@@ -32,7 +31,7 @@ export const clearHistoryOperations = {
 async function discardUnstored(chat: GroupConversation): Promise<void> {
   chat.departures.clear();
   chat.hub.emit();
-  await removeComposerText(update => chat.composerRecoveryChange(update), chat.epoch);
+  await chat.unsavedTexts.forget();
 }
 
 async function clearAtServer(chat: GroupConversation): Promise<void> {

@@ -6,7 +6,6 @@ import type { NamedMessage } from '../../open-chat';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import type { GroupWireReference } from '../conversation/history-record';
-import { discardPendingText } from '../sending/composer-recovery';
 import { MOST_ITEMS } from './deletion-page';
 import { withdrawUnanswered } from './leftovers';
 import { isSecureSelection, isUnanswered, NO_DELETION } from './status-and-readers';
@@ -19,7 +18,7 @@ export const deleteMessagesOperations = {
   ): Promise<void> {
     this.assertOpen();
     if (scope !== 'me' && scope !== 'all') throw new Error('Неверное действие удаления.');
-    const selection = await this.departures.discard(given, id => discardPendingText(this, id));
+    const selection = await this.departures.discard(given, id => this.unsavedTexts.forget(id));
     if (given.length && !selection.length) return;
     const selected = this.selectedMessages(selection);
     if (isSecureSelection(selected)) return deleteSecure(this, selected, scope);

@@ -2,7 +2,7 @@ import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/gr
 import type { GroupMessage } from '@/model/messages/message-records';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import type { GroupHistoryRecord } from '../conversation/history-record';
-import { audienceOf } from './reservations';
+import { audienceOf } from './audience';
 import type { SendingChat } from './sending-chat';
 import { isWaiting, writtenForOthers } from './waiting-messages';
 import { removeWaitingWire } from './waiting-wires';

@@ -1,44 +1,106 @@
 import { isHex } from '@/basics/record-checks';
-import type { GroupConversation } from '../conversation/group-conversation';
+import { createSingleFlight } from '@/basics/single-flight';
+import type { GroupCore } from '../conversation/group-core';
+import { membershipKeys } from '../conversation/membership-keys';
 import { mediaPrefix } from './blob-space';
 import { findOwnMessage } from './waiting-messages';
 import { waitingWireKey } from './waiting-wires';
 
-/** The videos that are being sent in this process, by the key of their record and the message. */
-export const activeVideoStages = new Set<string>();
+/** What was begun in this run of the app, by the key of its record and the message. */
+export const begunInThisRun = new Set<string>();
 
-/** The messages of a stored record. */
-export function videoStageIds(text: string | null): string[] {
+/** Notes the files whose message the history doesn't hold yet. What a killed app leaves of them goes at the next start. */
+export class BegunFiles {
+  private isCleared = false;
+  private readonly runs = createSingleFlight<void>();
+
+  constructor(private readonly chat: GroupCore) {}
+
+  /** Where the notes are stored. */
+  get key(): string {
+    const { publicKey, summary, epoch } = this.chat;
+    return membershipKeys(publicKey, summary.id, epoch).begunFiles;
+  }
+
+  /** Nothing is left of earlier runs. */
+  get areCleared(): boolean {
+    return this.isCleared;
+  }
+
+  /** Notes a file while `work` stores it with its message. */
+  async during(messageId: string, work: () => Promise<void>): Promise<void> {
+    // A video that is still being made is noted already, for longer.
+    if (this.isBegun(messageId)) return work();
+    this.begin(messageId);
+    try {
+      await this.note(messageId);
+      await work();
+    } finally {
+      this.end(messageId);
+      await this.forget(messageId).catch(() => {});
+    }
+  }
+
+  isBegun(messageId: string): boolean {
+    return begunInThisRun.has(this.nameOf(messageId));
+  }
+
+  /** This run takes care of the file itself until `end`. */
+  begin(messageId: string): void {
+    begunInThisRun.add(this.nameOf(messageId));
+  }
+
+  end(messageId: string): void {
+    begunInThisRun.delete(this.nameOf(messageId));
+  }
+
+  /** Until `forget` the next run takes care of the file, if this one doesn't get to it. */
+  async note(messageId: string): Promise<void> {
+    await this.change(others => [...others, messageId], messageId);
+  }
+
+  async forget(messageId: string): Promise<void> {
+    await this.change(others => others, messageId);
+  }
+
+  /** Removes what earlier runs have left, once. */
+  clear(): Promise<void> {
+    return this.isCleared ? Promise.resolve() : this.runs('', () => this.clearEarlier());
+  }
+
+  private async clearEarlier(): Promise<void> {
+    const { chat } = this;
+    const { hub, publicKey } = chat;
+    for (const id of parseIds(await hub.storage.get(this.key))) {
+      chat.assertOpen();
+      if (this.isBegun(id)) continue;
+      const message = findOwnMessage(chat, id);
+      if (!message || message.deleted) {
+        await hub.storage.blobRemovePrefix(mediaPrefix(chat, { id, from: 'me', author: publicKey }));
+        await hub.storage.blobRemove(waitingWireKey(chat, id));
+      }
+      await this.forget(id);
+    }
+    this.isCleared = true;
+  }
+
+  private async change(update: (others: string[]) => string[], messageId: string): Promise<void> {
+    await this.chat.hub.storage.change(this.key, text => {
+      const ids = update(parseIds(text).filter(id => id !== messageId));
+      return ids.length ? JSON.stringify(ids) : null;
+    });
+  }
+
+  private nameOf(messageId: string): string {
+    return `${this.key}:${messageId}`;
+  }
+}
+
+function parseIds(text: string | null): string[] {
   if (text === null) return [];
   try {
     const ids: unknown = JSON.parse(text);
     if (Array.isArray(ids) && ids.every(id => isHex(id, 32)) && new Set(ids).size === ids.length) return ids;
   } catch {}
   throw new Error('Не удалось проверить очередь отправки.');
-}
-
-export const videoStagesOperations = {
-  async changeVideoStage(this: GroupConversation, key: string, messageId: string, add: boolean): Promise<void> {
-    await this.hub.storage.change(key, text => {
-      const others = videoStageIds(text).filter(id => id !== messageId);
-      const ids = add ? [...others, messageId] : others;
-      return ids.length ? JSON.stringify(ids) : null;
-    });
-  },
-};
-
-/** Cleans up after videos whose sending ended before the history had them. */
-export async function recoverVideoStages(chat: GroupConversation): Promise<void> {
-  const { videoStageKey, hub, publicKey } = chat;
-  for (const id of videoStageIds(await hub.storage.get(videoStageKey))) {
-    chat.assertOpen();
-    if (activeVideoStages.has(`${videoStageKey}:${id}`)) continue;
-    const message = findOwnMessage(chat, id);
-    if (!message || message.deleted) {
-      await hub.storage.blobRemovePrefix(mediaPrefix(chat, { id, from: 'me', author: publicKey }));
-      await hub.storage.blobRemove(waitingWireKey(chat, id));
-    }
-    await chat.changeVideoStage(videoStageKey, id, false);
-  }
-  chat.videoStagesChecked = true;
 }

@@ -15,14 +15,12 @@ import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import { VOICE_LABEL } from '../receiving/archive-rows';
 import { mediaPrefix, writeBlob } from './blob-space';
-import { discardPendingText, keepPendingText } from './composer-recovery';
-import type { BlobGuard, OutgoingVideoPartReuse, RestoredOutgoing } from './wire-records';
+import type { GroupPlace } from './outgoing-places';
+import type { PrepareGroupMedia } from './store-message';
+import type { BlobGuard, OutgoingVideoPartReuse } from './wire-records';
 
 /** What the sender gives; the rest of the message follows from its place. */
 export type GroupContent = Pick<GroupMessage, 'text' | 'voice' | 'attachment'> & MessageOptions;
-
-/** Stores the files of a message before the history has it. `check` fails once the message is not to be sent any more. */
-export type PrepareGroupMedia = (message: GroupMessage, check: () => void) => Promise<void>;
 
 export const sendMessageOperations = {
   /** All three call `onQueued` when the message is stored, and settle with the first attempt to send it. */
@@ -36,7 +34,7 @@ export const sendMessageOperations = {
   ): Promise<void> {
     if (options.sharedContact) assertShareableContact(options.sharedContact.publicKey);
     const content = parseTextMessage({ text: text.trim(), ...options });
-    await this.send(content, onQueued, undefined, given, composer);
+    await sendNew(this, content, onQueued, undefined, given, composer);
   },
 
   async sendVoice(
@@ -50,7 +48,7 @@ export const sendMessageOperations = {
     const { mime, duration, bytes } = recording;
     const content = { text: VOICE_LABEL, voice: { mime, duration, bytes }, ...groupMessageOptions(options) };
     const keep: PrepareGroupMedia = message => writeBlob(this, `${mediaPrefix(this, message)}voice`, recording);
-    await this.send(content, onQueued, keep, intent);
+    await sendNew(this, content, onQueued, keep, intent);
   },
 
   async sendAttachment(
@@ -63,7 +61,7 @@ export const sendMessageOperations = {
   ): Promise<void> {
     const attachment = parseAttachment(meta);
     const parsed = groupMessageOptions(options);
-    const intent = given ?? this.createOutgoing('media');
+    const intent = given ?? this.places.take('media');
     const { hub } = this;
     let reuse: OutgoingVideoPartReuse | undefined;
     const keep: PrepareGroupMedia = async (message, check) => {
@@ -71,11 +69,11 @@ export const sendMessageOperations = {
       await storeParts(this, message, attachment, bytes, check, reuse);
     };
     try {
-      this.outgoingState(intent);
+      this.places.placeOf(intent);
       if (bytes.length !== attachment.bytes || (await hub.storage.digest(bytes)) !== attachment.digest) {
         throw new Error('Размер или контрольная сумма файла не совпадает.');
       }
-      await this.send({ text: attachmentLabel(attachment), attachment, ...parsed }, onQueued, keep, intent);
+      await sendNew(this, { text: attachmentLabel(attachment), attachment, ...parsed }, onQueued, keep, intent);
     } catch (failure) {
       if (!given) intent.cancel();
       throw failure;
@@ -83,32 +81,33 @@ export const sendMessageOperations = {
       if (reuse && hub.outgoingVideoParts === reuse) hub.outgoingVideoParts = undefined;
     }
   },
-
-  async send(
-    this: GroupConversation,
-    content: GroupContent,
-    onQueued?: (id: string) => void,
-    prepareMedia?: PrepareGroupMedia,
-    given?: OutgoingIntent,
-    composer?: ComposerSubmission,
-  ): Promise<void> {
-    this.assertSending();
-    groupMessageOptions(content);
-    // A text that can't leave yet stays in the field.
-    if (SECURE_MESSAGING_REQUIRED && composer) await isSecureChatActive(this.publicKey, this.secureTarget);
-    const intent = given ?? this.createOutgoing(prepareMedia ? 'media' : 'text');
-    const message = newMessage(this, content, this.outgoingState(intent));
-    if (composer) return submit(this, message, intent, composer, onQueued);
-    await this.persistOutgoing(message, intent, !given, prepareMedia);
-    await deliver(this, message, onQueued);
-  },
 };
+
+/** Takes the place of a message unless it has one, stores it and sends it. */
+export async function sendNew(
+  chat: GroupConversation,
+  content: GroupContent,
+  onQueued?: (id: string) => void,
+  prepareMedia?: PrepareGroupMedia,
+  given?: OutgoingIntent,
+  composer?: ComposerSubmission,
+): Promise<void> {
+  chat.assertSending();
+  groupMessageOptions(content);
+  // A text that can't leave yet stays in the field.
+  if (SECURE_MESSAGING_REQUIRED && composer) await isSecureChatActive(chat.publicKey, chat.secureTarget);
+  const intent = given ?? chat.places.take(prepareMedia ? 'media' : 'text');
+  const message = newMessage(chat, content, chat.places.placeOf(intent));
+  if (composer) return sendFromComposer(chat, message, intent, composer, onQueued);
+  await chat.places.store(message, intent, !given, prepareMedia);
+  await deliver(chat, message, onQueued);
+}
 
 /** An own message that waits to be sent. */
 export function newMessage(
   { publicKey, summary, epoch }: GroupCore,
   content: GroupContent,
-  { id, time, recipients, recipientEpochs }: RestoredOutgoing,
+  { id, time, recipients, recipientEpochs }: GroupPlace,
 ): GroupMessage {
   const own = summary.members.find(member => member.publicKey === publicKey);
   return {
@@ -142,19 +141,19 @@ async function deliver(
 }
 
 /** Shows the text at once, then records, stores and sends it. */
-function submit(
+function sendFromComposer(
   chat: GroupConversation,
   message: GroupMessage,
   intent: OutgoingIntent,
   composer: ComposerSubmission,
   onQueued: ((id: string) => void) | undefined,
 ): Promise<void> {
-  const keep = () => keepPendingText(chat, message, composer.draft.stamp, () => chat.outgoingState(intent));
-  const discard = () => discardPendingText(chat, message.id);
+  const keep = () => chat.unsavedTexts.keep(message, composer.draft.stamp, () => chat.places.placeOf(intent));
+  const discard = () => chat.unsavedTexts.forget(message.id);
   const save = async () => {
     try {
       await (composer.preserve ? composer.preserve(keep, discard) : keep());
-      await chat.persistOutgoing(message, intent, false);
+      await chat.places.store(message, intent, false);
     } catch (failure) {
       intent.deferPreparationFailure();
       throw failure;

@@ -6,7 +6,7 @@ import { statusOf } from '@/net/api/client/request-errors';
 import type { ReelSendHandle } from '../../media/transfer/send-progress';
 import type { GroupCore } from '../conversation/group-core';
 import { uploadFile } from '../upload/upload-file';
-import { assertOriginalAudience, assertWireAudience } from './audience-check';
+import { assertOriginalAudience, assertWireAudience } from './audience';
 import type { SendingChat } from './sending-chat';
 import { submit } from './submit';
 import { findOwnMessage } from './waiting-messages';

@@ -6,7 +6,7 @@ import { uploadSecureFile, uploadSecureVoice } from '@/secure/protocol/chat/medi
 import { prepareSecureChat, sendSecureChat } from '@/secure/protocol/chat/sending';
 import type { ReelSendHandle } from '../../media/transfer/send-progress';
 import type { GroupCore } from '../conversation/group-core';
-import { assertOriginalAudience } from './audience-check';
+import { assertOriginalAudience } from './audience';
 import type { SendingChat } from './sending-chat';
 import { findOwnMessage, isWaiting } from './waiting-messages';
 import { waitingWireKey } from './waiting-wires';

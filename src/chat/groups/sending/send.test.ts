@@ -223,7 +223,7 @@ test('a text of the composer shows before anything is written, and comes back wh
     ['Hello', 'queued'],
     ['Next', 'queued'],
   ]);
-  expect(device.disk.has(chat.composerRecoveryKey)).toBe(false);
+  expect(device.disk.has(chat.unsavedTexts.key)).toBe(false);
 });
 
 test('a text that comes back when others are in the group is asked about like all that waits', async () => {

@@ -2,7 +2,7 @@ import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { AUDIENCE_CHANGED } from '../conversation/errors';
 import type { GroupCore } from '../conversation/group-core';
-import { hasOriginalAudience } from './audience-check';
+import { hasOriginalAudience } from './audience';
 
 /** A message that the secure protocol has refused for good waits for nothing any more. */
 export function isWaiting({ from, deleted, status, secureFailure }: GroupMessage): boolean {

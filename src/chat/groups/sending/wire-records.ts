@@ -67,20 +67,3 @@ export type OutgoingVideoPartReuse = {
   readonly hashes: (string | undefined)[];
   wire?: GroupWire;
 };
-
-/** What a reserved place stands for: who was to get the message when it was taken. */
-export type GroupOutgoingState = {
-  readonly id: string;
-  readonly time: number;
-  readonly owner: string;
-  readonly historyKey: string;
-  readonly epoch: string;
-  readonly recipients: string[];
-  readonly recipientEpochs: { [member: string]: string };
-  committed: boolean;
-  saving: boolean;
-  cancelled: boolean;
-};
-
-/** A stored message whose place is taken again. */
-export type RestoredOutgoing = Pick<GroupOutgoingState, 'id' | 'time' | 'recipients' | 'recipientEpochs'>;

@@ -12,7 +12,7 @@ import { GroupRevisedError } from '../conversation/errors';
 import type { GroupCore } from '../conversation/group-core';
 import { secureActive, secureControl, stagesArchiveText } from '../conversation/secure-road';
 import { wireIdOf } from '../deletion/status-and-readers';
-import { assertOriginalAudience } from './audience-check';
+import { assertOriginalAudience } from './audience';
 import { readBlob } from './blob-space';
 import type { SendingChat } from './sending-chat';
 import { electWire, replaceWire, waitingWireKey } from './waiting-wires';

@@ -203,7 +203,7 @@ test('wherever the app is killed, a photo is sent once it has a message, and els
     const next = await newHub(server.client);
     await next.initialize();
     const reopened = next.conversations.get(group.id)!;
-    await vi.waitFor(() => expect(reopened.videoStagesChecked).toBe(true));
+    await vi.waitFor(() => expect(reopened.begunFiles.areCleared).toBe(true));
     await vi.waitFor(() => expect([...reopened.sentWires.ids, ...reopened.departures.attempts.keys()]).toEqual([]));
     expect(reopened.messages.every(({ status }) => status === 'queued')).toBe(true);
     ends.add(reopened.messages.length - known);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { activeVideoStages } from '@/chat/groups/sending/begun-files';
+import { begunInThisRun } from '@/chat/groups/sending/begun-files';
 import { copyOfDevice, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { openGroupPayload } from '@/model/messages/groups/group-wire';
@@ -72,7 +72,7 @@ test.each<[what: string, refused: { [step: string]: number }, steps: string[]]>(
   });
   const joined = Buffer.concat(parts.toSorted(([one], [other]) => one - other).map(([, bytes]) => bytes));
   expect(Buffer.compare(joined, encoder.film)).toBe(0);
-  expect([encoder.isClosed(), await chat.hub.storage.get(chat.videoStageKey)]).toEqual([true, null]);
+  expect([encoder.isClosed(), await chat.hub.storage.get(chat.begunFiles.key)]).toEqual([true, null]);
 });
 
 test.each<[what: string, spoil: (opened: Awaited<ReturnType<typeof start>>) => unknown, failure: string]>([
@@ -111,7 +111,7 @@ test.each<[what: string, spoil: (opened: Awaited<ReturnType<typeof start>>) => u
   });
   expect(String(await given.catch(error => error))).toContain(failure);
   expect([chat.messages, await attachmentBlobs.keys(chat.blobPrefix)]).toEqual([[], []]);
-  expect([encoder.isClosed(), await chat.hub.storage.get(chat.videoStageKey)]).toEqual([true, null]);
+  expect([encoder.isClosed(), await chat.hub.storage.get(chat.begunFiles.key)]).toEqual([true, null]);
   if (failure !== 'No.') expect(opened.steps()).toEqual(['reserve', 'discard']);
 });
 
@@ -135,12 +135,12 @@ test('after a kill nothing stays of a video whose message was not stored', async
   });
   void send();
   resetDevice(await killed);
-  activeVideoStages.clear();
+  begunInThisRun.clear();
   const next = await newHub(server.client);
   await next.initialize();
   const reopened = next.conversations.get(group.id)!;
-  await expect.poll(() => reopened.videoStagesChecked).toBe(true);
-  expect([reopened.messages, await isStored(), await next.storage.get(chat.videoStageKey)]).toEqual([[], false, null]);
+  await expect.poll(() => reopened.begunFiles.areCleared).toBe(true);
+  expect([reopened.messages, await isStored(), await next.storage.get(chat.begunFiles.key)]).toEqual([[], false, null]);
 });
 
 test('a kill at any write leaves the whole video, which is sent after the next start, or nothing of it', async () => {
@@ -149,11 +149,11 @@ test('a kill at any write leaves the whole video, which is sent after the next s
     const { chat, hub, server, encoder, send, stored } = await start();
     isOver = (await withFailingWrite(landed, 'killed', send)) <= landed;
     hub.close();
-    activeVideoStages.clear();
+    begunInThisRun.clear();
     const next = await newHub(server.client);
     await next.initialize();
     const reopened = next.conversations.get(group.id)!;
-    await expect.poll(() => reopened.videoStagesChecked).toBe(true);
+    await expect.poll(() => reopened.begunFiles.areCleared).toBe(true);
     await reopened.flush();
     await expect.poll(() => reopened.messages.every(({ status }) => status === 'queued')).toBe(true);
     const [message] = reopened.messages;
@@ -161,7 +161,7 @@ test('a kill at any write leaves the whole video, which is sent after the next s
       const { bytes } = await reopened.attachmentData(message);
       expect([Buffer.compare(bytes, encoder.film), stored.get(message.remote!.wireId)?.size]).toEqual([0, 3]);
     } else expect(await attachmentBlobs.keys(chat.blobPrefix)).toEqual([]);
-    expect(await next.storage.get(chat.videoStageKey)).toBe(null);
+    expect(await next.storage.get(chat.begunFiles.key)).toBe(null);
     outcomes.add(message ? 'sent' : 'nothing');
   }
   expect(outcomes.size).toBe(2);

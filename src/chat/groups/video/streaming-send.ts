@@ -1,4 +1,3 @@
-import { activeVideoStages } from '@/chat/groups/sending/begun-files';
 import { encodeMediaBase64 } from '@/core/crypto/codecs';
 import { attachmentLabel, parseAttachment } from '@/core/formats/attachment';
 import { partCount } from '@/core/formats/attachment-limits';
@@ -11,12 +10,14 @@ import { GroupAudienceChangedError, GroupRevisedError } from '../conversation/er
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import { secureActive } from '../conversation/secure-road';
-import { assertOriginalAudience } from '../sending/audience-check';
+import { assertOriginalAudience } from '../sending/audience';
 import { mediaPrefix, writeBlob } from '../sending/blob-space';
-import type { PrepareGroupMedia } from '../sending/send-message';
+import type { GroupPlace } from '../sending/outgoing-places';
+import { sendNew } from '../sending/send-message';
+import type { PrepareGroupMedia } from '../sending/store-message';
 import { removeWaitingWire } from '../sending/waiting-wires';
 import { stableWire } from '../sending/wire';
-import type { BlobGuard, GroupOutgoingState } from '../sending/wire-records';
+import type { BlobGuard } from '../sending/wire-records';
 import { LiveVideoUpload } from './live-upload';
 import { collectGroupVideo } from './part-collector';
 
@@ -46,21 +47,21 @@ export const streamingSendOperations = {
     intent: OutgoingIntent,
     signal: AbortSignal,
   ): Promise<void> {
-    const state = this.outgoingState(intent);
-    const { id } = state;
-    if (state.committed) {
+    const place = this.places.placeOf(intent);
+    const { id } = place;
+    if (place.committed) {
       onQueued();
-      return this.retry(id);
+      return this.outbox.retry(id);
     }
-    const stage = `${this.videoStageKey}:${id}`;
-    if (activeVideoStages.has(stage)) throw new Error('Не удалось проверить очередь отправки.');
-    activeVideoStages.add(stage);
+    const { begunFiles } = this;
+    if (begunFiles.isBegun(id)) throw new Error('Не удалось проверить очередь отправки.');
+    begunFiles.begin(id);
 
     const { revision } = this.summary;
     const check = () => {
-      this.outgoingState(intent);
+      this.places.placeOf(intent);
       this.assertSending(signal);
-      assertOriginalAudience(this, state);
+      assertOriginalAudience(this, place);
       if (this.summary.revision !== revision) throw new GroupRevisedError();
     };
     let source: GroupVideoSource | undefined;
@@ -70,7 +71,7 @@ export const streamingSendOperations = {
       await open?.close();
     };
     let upload: LiveVideoUpload | undefined;
-    let isStaged = false;
+    let isNoted = false;
     let isQueued = false;
     try {
       const content = groupMessageOptions(options);
@@ -81,8 +82,8 @@ export const streamingSendOperations = {
         upload = new LiveVideoUpload(this, maximum, signal, check);
         await upload.begin();
       }
-      isStaged = true;
-      await this.changeVideoStage(this.videoStageKey, id, true);
+      isNoted = true;
+      await begunFiles.note(id);
       const { bytes, digest } = await collectGroupVideo(source, check, keepParts(this, id, signal, check, upload));
       const { delivery } = source;
       const file = { name, mime: 'video/mp4', kind: 'video', bytes, digest, parts: partCount(bytes) };
@@ -95,13 +96,13 @@ export const streamingSendOperations = {
         onQueued();
       };
       const text = attachmentLabel(attachment);
-      await this.send({ text, attachment, ...content }, queued, takeReservation(this, upload, check), intent);
+      await sendNew(this, { text, attachment, ...content }, queued, takeReservation(this, upload, check), intent);
     } finally {
       try {
-        if (isStaged) await leaveStage(this, state, upload);
+        if (isNoted) await leaveNote(this, place, upload);
       } finally {
-        activeVideoStages.delete(stage);
-        const isOwn = this.publicKey === state.owner && !this.closed && !this.hub.closed;
+        begunFiles.end(id);
+        const isOwn = this.publicKey === place.owner && !this.closed && !this.hub.closed;
         if (upload && isOwn && !(isQueued && upload.isUsable)) upload.discard();
         await close();
       }
@@ -154,9 +155,9 @@ function takeReservation(
 }
 
 /** Of a message that was not stored nothing stays. */
-async function leaveStage(
+async function leaveNote(
   chat: GroupConversation,
-  { id, committed }: GroupOutgoingState,
+  { id, committed }: GroupPlace & { readonly committed: boolean },
   upload: LiveVideoUpload | undefined,
 ): Promise<void> {
   if (!committed) {
@@ -164,5 +165,5 @@ async function leaveStage(
     await chat.hub.storage.blobRemovePrefix(mediaPrefix(chat, message));
     if (upload) await removeWaitingWire(chat, message, upload.reservation.id);
   }
-  await chat.changeVideoStage(chat.videoStageKey, id, false);
+  await chat.begunFiles.forget(id);
 }

@@ -1,7 +1,17 @@
+import { type GroupPeople, groupAudience, type Stay } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { GroupAudienceChangedError } from '../conversation/errors';
 import type { GroupCore } from '../conversation/group-core';
 import type { OrdinaryWire } from './wire-records';
+
+/** Whom a message of the own profile is for, when these are the people of the group. Nobody waits for the invited ones. */
+export function audienceOf(group: GroupPeople, ownKey: string) {
+  const others = (stays: readonly Stay[]) => stays.filter(({ publicKey }) => publicKey !== ownKey);
+  return {
+    recipients: others(group.members).map(({ publicKey }) => publicKey),
+    recipientEpochs: Object.fromEntries(others(groupAudience(group)).map(({ publicKey, epoch }) => [publicKey, epoch])),
+  };
+}
 
 /** Whether a message was written for all who are in the group now. Who has left since does not matter; who has come does. */
 export function hasOriginalAudience(
