@@ -2,8 +2,8 @@ import { useEffect, useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
+import { canForwardMessages, FORWARD_REFUSAL } from '@/model/activities/forward-rules';
 import type { AnyMessage } from '@/model/messages/message-records';
-import { canForwardMessages, SURPRISE_FORWARD_NOTICE } from '@/screens/actions/forward/forward-rules';
 import {
   continueForwardRun,
   type ForwardRun,
@@ -48,7 +48,7 @@ export function useForwarding({ chat, messages, isThere, say }: ForwardingOption
     canForward,
     /** Why these can't be forwarded together, in Russian; the empty text when they can. */
     forwardRefusal(given: readonly AnyMessage[]) {
-      if (given.length && !canForward(given)) return SURPRISE_FORWARD_NOTICE;
+      if (given.length && !canForward(given)) return FORWARD_REFUSAL;
       return canRelayFiles(given) ? '' : FILE_RELAY_LIMIT_NOTICE;
     },
     /** From now on this is forwarded, or nothing. */

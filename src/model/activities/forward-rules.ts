@@ -1,15 +1,15 @@
-import { parseExperiment } from '@/model/activities/experiment/packet';
-import { parseTogetherSharedCard } from '@/model/activities/shared-cards/card-text';
-import type { AnyMessage } from '@/model/messages/message-records';
+import type { AnyMessage } from '../messages/message-records';
+import { parseExperiment } from './experiment/packet';
+import { parseTogetherSharedCard } from './shared-cards/card-text';
 
-export const SURPRISE_FORWARD_NOTICE = 'Сообщения «Сговорились» нельзя пересылать.';
+export const FORWARD_REFUSAL = 'Сообщения «Сговорились» нельзя пересылать.';
 
 type TextMessage = Pick<AnyMessage, 'id' | 'text' | 'replyTo'>;
 /** All messages of the chat, each with the key of its author. */
 export type ForwardContext = readonly { message: TextMessage; author: string }[];
 
 /** What belongs to a surprise stays among those who plan it. A step whose beginning isn't known could belong to one. */
-export function isSurpriseForwardBlocked({ text, replyTo }: TextMessage, context: ForwardContext = []): boolean {
+function isSurpriseForwardBlocked({ text, replyTo }: TextMessage, context: ForwardContext = []): boolean {
   const packet = parseExperiment(text);
   if (!packet) return parseTogetherSharedCard(text)?.tool === 'surprise';
   if (packet.kind === 'start') return packet.tool === 'surprise';

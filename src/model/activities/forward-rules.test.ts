@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { type ExperimentTool, encodeExperiment } from '@/model/activities/experiment/packet';
-import { createExperiment } from '@/model/activities/experiment/steps';
-import { encodeTogetherSharedCard } from '@/model/activities/shared-cards/card-text';
+import { type ExperimentTool, encodeExperiment } from './experiment/packet';
+import { createExperiment } from './experiment/steps';
 import { canForwardMessages } from './forward-rules';
+import { encodeTogetherSharedCard } from './shared-cards/card-text';
 
 const [anna, boris] = ['a'.repeat(64), 'b'.repeat(64)];
 const root = { id: '1'.repeat(32), author: anna };
