@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { type Language, language, shownTexts, watchLanguage } from './language';
 
-/** Called at the start of every component that shows text, so that it is drawn again when the language changes. */
+/** For effects, and for what is kept, that depend on the language. Texts follow it by themselves. */
 export function useLanguage(): Language {
   useSyncExternalStore(watchLanguage, shownTexts);
   return language();

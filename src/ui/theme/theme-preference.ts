@@ -18,7 +18,7 @@ export function watchThemePreference(listener: () => void): () => void {
   return listeners.add(listener);
 }
 
-/** For everything that reads `colors` or a themed style while it is drawn: it is drawn again when the theme changes. */
+/** For what depends on the theme itself. Colours and themed styles follow it by themselves. */
 export function useThemePreference(): ThemeId {
   return useSyncExternalStore(watchThemePreference, themePreference);
 }
