@@ -1,21 +1,33 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
+import { keyboard } from '@/platform/keyboard';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { CodeField } from '../look/code-field';
 import { FieldIssue } from '../look/notices';
-import type { AccountEntry } from './use-account-entry';
+import type { RegistrationState } from './use-registration-form';
+
+type EmailCodeStepProps = { form: RegistrationState; compact: boolean };
 
 /** Proves the address of the registration form by the code of a letter. */
-export function EmailCodeStep({ entry, compact }: { entry: AccountEntry; compact: boolean }) {
-  const { letter, isBusy, notice, issues } = entry;
-  const { secondsLeft, isSent, token } = letter;
+export function EmailCodeStep({ form, compact }: EmailCodeStepProps) {
+  const { isBusy, run } = form.entry;
+  const { consent, letter, notice, issues } = form;
+  const { secondsLeft, isSent, token, canAccept } = letter;
+  const sendCode = () => {
+    if (isBusy || secondsLeft || !form.passes('email')) return;
+    keyboard.dismiss();
+    run(() => consent.require(() => letter.send(consent.given)));
+  };
+  const acceptCode = () => {
+    if (canAccept) run(letter.accept);
+  };
   const ask = isSent ? t('Отправить код повторно') : t('Получить код на e-mail');
   return (
     <View style={styles.step}>
-      <Button secondary compact={compact} disabled={isBusy || secondsLeft > 0} onPress={entry.sendCode}>
+      <Button secondary compact={compact} disabled={isBusy || secondsLeft > 0} onPress={sendCode}>
         {secondsLeft ? t('Повторить через {0} с', [secondsLeft]) : ask}
       </Button>
       <FieldIssue text={notice?.text} />
@@ -28,14 +40,14 @@ export function EmailCodeStep({ entry, compact }: { entry: AccountEntry; compact
           <CodeField
             code={letter.code}
             onChange={letter.type}
-            onSubmit={entry.acceptCode}
+            onSubmit={acceptCode}
             disabled={isBusy || token !== ''}
             autoFocus={secondsLeft > 0}
           />
           <FieldIssue text={issues.emailCode} />
           <FieldIssue text={letter.failure} />
           <View style={styles.start}>
-            <Button secondary compact disabled={isBusy || !letter.canAccept} onPress={entry.acceptCode}>
+            <Button secondary compact disabled={isBusy || !canAccept} onPress={acceptCode}>
               {t(token ? 'Код принят' : 'Принять код')}
             </Button>
           </View>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type AccountFormValues, accountFormIssues, type FormScope } from './form-rules';
+import { type AccountFormValues, type RegistrationStep, registrationIssues, signInIssues } from './form-rules';
 
 const complete: AccountFormValues = {
   login: ' Vera ',
@@ -18,7 +18,7 @@ const complete: AccountFormValues = {
 };
 const byLetter = { callRequired: false, phoneRequired: false, phone: '', phoneToken: '', emailToken: 'read' };
 
-test.each<[FormScope, Partial<AccountFormValues>, string[]]>([
+test.each<[RegistrationStep | 'login', Partial<AccountFormValues>, string[]]>([
   ['create', {}, []],
   ['create', byLetter, []],
   ['create', { ...byLetter, emailToken: '' }, ['emailCode']],
@@ -32,6 +32,8 @@ test.each<[FormScope, Partial<AccountFormValues>, string[]]>([
   ['email', { password: '', displayName: '', email: 've ra@example.org' }, ['email']],
   ['login', { legalReady: false, email: '', password: 'x' }, []],
   ['login', { login: '-vera', password: '' }, ['login', 'password']],
-])('to %s with %j', (scope, changes, fields) => {
-  expect(Object.keys(accountFormIssues({ ...complete, ...changes }, scope)).sort()).toEqual(fields);
+])('to %s with %j', (step, changes, fields) => {
+  const form = { ...complete, ...changes };
+  const issues = step === 'login' ? signInIssues(form) : registrationIssues(form, step);
+  expect(Object.keys(issues).sort()).toEqual(fields);
 });

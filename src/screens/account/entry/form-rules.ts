@@ -17,30 +17,27 @@ export type AccountFormValues = Record<FormText, string> & {
   phoneEligible?: boolean | undefined;
 };
 
-/** What the person is about to do: sign in, get a code by e-mail, or create the account. */
-export type FormScope = 'login' | 'email' | 'create';
+/** What the person is about to do: get a code by e-mail, or create the account. */
+export type RegistrationStep = 'email' | 'create';
 
 export type AccountFormIssues = Partial<Record<FormText | 'legal' | 'policy' | 'phoneCode' | 'emailCode', string>>;
 
 const SHORTEST_PASSWORD = 12;
 
+/** What is still missing to sign in, as `registrationIssues` tells it. */
+export function signInIssues({ login, password }: Pick<AccountFormValues, 'login' | 'password'>): AccountFormIssues {
+  return found({ login: loginIssue(login), password: password ? undefined : 'Введите пароль.' });
+}
+
 /** What is still missing, by field, in texts to be translated. Nothing when the form is complete. */
-export function accountFormIssues(form: AccountFormValues, scope: FormScope): AccountFormIssues {
-  const issues: AccountFormIssues = {};
-  if (!form.login.trim()) issues.login = 'Укажите логин.';
-  else issues.login = failureOf(() => normalizeLogin(form.login));
-
-  if (scope === 'login') {
-    if (!form.password) issues.password = 'Введите пароль.';
-    return found(issues);
-  }
-
+export function registrationIssues(form: AccountFormValues, step: RegistrationStep): AccountFormIssues {
+  const issues: AccountFormIssues = { login: loginIssue(form.login) };
   if (!form.legalReady) issues.legal = 'Ознакомьтесь с документами и отметьте необходимые согласия.';
-  if (scope === 'email' || form.emailRequired) {
+  if (step === 'email' || form.emailRequired) {
     if (!form.email.trim()) issues.email = 'Укажите e-mail.';
     else if (!isEmail(form.email)) issues.email = 'Проверьте адрес e-mail.';
   }
-  if (scope === 'email') return found(issues);
+  if (step === 'email') return found(issues);
 
   if (!form.displayName.trim()) issues.displayName = 'Укажите имя, которое увидят собеседники.';
   if (form.phoneRequired) {
@@ -59,6 +56,10 @@ export function accountFormIssues(form: AccountFormValues, scope: FormScope): Ac
     if (!form.phoneToken) issues.phoneCode = 'Подтвердите номер звонком для создания аккаунта.';
   } else if (!form.emailToken) issues.emailCode = 'Получите код на e-mail и нажмите «Принять код».';
   return found(issues);
+}
+
+function loginIssue(login: string): string | undefined {
+  return login.trim() ? failureOf(() => normalizeLogin(login)) : 'Укажите логин.';
 }
 
 export function isLogin(text: string): boolean {

@@ -7,10 +7,10 @@ import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { FieldIssue } from '../look/notices';
 import { besideEye } from '../look/password-eye';
 import type { FormText } from './form-rules';
-import type { AccountEntry } from './use-account-entry';
+import type { RegistrationState } from './use-registration-form';
 
 type RegistrationFieldProps = Omit<ComponentProps<typeof SectionTextInput>, 'value' | 'onChangeText' | 'children'> & {
-  entry: AccountEntry;
+  form: RegistrationState;
   field: FormText;
   label: string;
   /** A button in the field's right end, and what it has to say below. */
@@ -18,8 +18,9 @@ type RegistrationFieldProps = Omit<ComponentProps<typeof SectionTextInput>, 'val
 };
 
 /** A field of the registration form with what is wrong in it. */
-export function RegistrationField({ entry, field, label, children, ...rest }: RegistrationFieldProps) {
-  const { isLocked } = entry.call;
+export function RegistrationField({ form, field, label, children, ...rest }: RegistrationFieldProps) {
+  const { texts, isBusy } = form.entry;
+  const { isLocked } = form.call;
   return (
     <View style={styles.field}>
       <SectionTextInput
@@ -29,14 +30,14 @@ export function RegistrationField({ entry, field, label, children, ...rest }: Re
         accessibilityLabel={label}
         placeholderTextColor={colors.muted}
         autoCorrect={false}
-        value={entry.texts[field]}
-        onChangeText={text => entry.edit(field, text)}
-        onBlur={() => entry.leaveField(field)}
-        editable={!entry.isBusy && !isLocked}
+        value={texts[field]}
+        onChangeText={text => form.edit(field, text)}
+        onBlur={() => form.leaveField(field)}
+        editable={!isBusy && !isLocked}
         style={[looks.input, isLocked && looks.lockedInput, !!children && besideEye]}
       />
       {children}
-      <FieldIssue text={entry.issues[field]} />
+      <FieldIssue text={form.issues[field]} />
     </View>
   );
 }

@@ -1,5 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
+import { saveLanguagePreference } from '@/core/i18n/language-preference';
 import { useLanguage } from '@/core/i18n/use-language';
 import { keyboard } from '@/platform/keyboard';
 import { TogetherBrandHeader } from '@/ui/kit/brand/brand-footer';
@@ -20,18 +21,28 @@ import { EmailCodeStep } from './email-code-step';
 import { RegistrationCall } from './phone-call';
 import { isForeignPhone } from './phone-number';
 import { RegistrationField } from './registration-field';
-import type { AccountEntry } from './use-account-entry';
+import type { RegistrationState } from './use-registration-form';
+import { NO_CONDITIONS } from './use-registration-policy';
 
-type RegistrationFormProps = { entry: AccountEntry; compact: boolean; hideBrandFooter: boolean };
+type FormProps = { form: RegistrationState };
 
-export function RegistrationForm({ entry, compact, hideBrandFooter }: RegistrationFormProps) {
+type RegistrationFormProps = FormProps & {
+  compact: boolean;
+  hideBrandFooter: boolean;
+  onBack: () => void;
+  onCreate: () => void;
+};
+
+export function RegistrationForm(props: RegistrationFormProps) {
+  const { form, compact, hideBrandFooter, onBack, onCreate } = props;
   const language = useLanguage();
   const isRussian = language === 'ru';
-  const { texts, issues, isBusy, isOpen, call, policy } = entry;
+  const { texts, isBusy, isPasswordShown, togglePassword, isOnCall } = form.entry;
+  const { issues, isOpen, consent, call, policy, blurs } = form;
   const isFixed = isBusy || call.isLocked;
   return (
     <>
-      <Button registration secondary compact icon="back" disabled={isBusy} onPress={entry.goBack}>
+      <Button registration secondary compact icon="back" disabled={isBusy} onPress={onBack}>
         {t('Назад')}
       </Button>
       <SectionText matchIos accessibilityRole="header" style={looks.title}>
@@ -39,7 +50,7 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
       </SectionText>
       <RegistrationSection title={t('Данные аккаунта')} icon="people" />
       <RegistrationField
-        entry={entry}
+        form={form}
         field="displayName"
         label={t('Ваше имя')}
         placeholder={t('Как вас будут видеть собеседники')}
@@ -48,7 +59,7 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
         maxLength={40}
       />
       <RegistrationField
-        entry={entry}
+        form={form}
         field="login"
         label={t('Логин')}
         placeholder={t('Придумайте логин')}
@@ -56,10 +67,10 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
         autoComplete="username"
         maxLength={40}
       >
-        <RegistrationAvailability field="login" value={texts.login} disabled={isFixed} blur={entry.blurs.login} />
+        <RegistrationAvailability field="login" value={texts.login} disabled={isFixed} blur={blurs.login} />
       </RegistrationField>
       <RegistrationField
-        entry={entry}
+        form={form}
         field="email"
         label={emailWord[language]}
         keyboardType="email-address"
@@ -67,34 +78,34 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
         autoComplete="email"
         maxLength={254}
       >
-        <RegistrationAvailability field="email" value={texts.email} disabled={isFixed} blur={entry.blurs.email} />
+        <RegistrationAvailability field="email" value={texts.email} disabled={isFixed} blur={blurs.email} />
       </RegistrationField>
       <SectionText matchIos style={looks.small}>
         {t('Не ошибись. Восстановление доступа если забыли логин/пароль выполняется только через e-mail')}
       </SectionText>
       <RegistrationField
-        entry={entry}
+        form={form}
         field="password"
         label={t('Пароль')}
         placeholder={t('Пароль: не меньше 12 символов')}
-        secureTextEntry={!entry.isPasswordShown}
+        secureTextEntry={!isPasswordShown}
         autoCapitalize="none"
         autoComplete="new-password"
         maxLength={128}
-        onSubmitEditing={() => entry.create()}
+        onSubmitEditing={onCreate}
       >
-        <PasswordEye isShown={entry.isPasswordShown} onPress={entry.togglePassword} />
+        <PasswordEye isShown={isPasswordShown} onPress={togglePassword} />
       </RegistrationField>
       <RegistrationField
-        entry={entry}
+        form={form}
         field="passwordAgain"
         label={t('Повторите пароль')}
-        secureTextEntry={!entry.isPasswordShown}
+        secureTextEntry={!isPasswordShown}
         autoCapitalize="none"
         autoComplete="new-password"
         maxLength={128}
       >
-        <PasswordEye isShown={entry.isPasswordShown} onPress={entry.togglePassword} />
+        <PasswordEye isShown={isPasswordShown} onPress={togglePassword} />
       </RegistrationField>
       {texts.password !== '' &&
         texts.passwordAgain !== '' &&
@@ -105,12 +116,12 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
           </TransientNotice>
         )}
       <LegalAgreements
-        key={entry.legalEdition}
+        key={consent.edition}
         registration
         compact
         disabled={isFixed}
-        onChange={entry.changeConsent}
-        onRetry={entry.retryPolicy}
+        onChange={(isReady, given) => call.isLockedNow() || consent.change(isReady, given)}
+        onRetry={form.retry}
       />
       <FieldIssue text={issues.legal} />
       <FieldIssue text={issues.policy} />
@@ -119,29 +130,23 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
           {t('Проверяем условия регистрации…')}
         </SectionText>
       )}
-      {isRussian && <PhoneField entry={entry} />}
+      {isRussian && <PhoneField form={form} />}
       {policy !== undefined && !isOpen && (
-        <FieldIssue
-          text={
-            isRussian && policy
-              ? 'Проверка звонком для этого номера пока недоступна.'
-              : 'Не удалось проверить условия регистрации. Вернитесь назад и повторите.'
-          }
-        />
+        <FieldIssue text={isRussian && policy ? 'Проверка звонком для этого номера пока недоступна.' : NO_CONDITIONS} />
       )}
-      {isOpen && (isRussian ? <CallStep entry={entry} /> : <EmailCodeStep entry={entry} compact={compact} />)}
+      {isOpen && (isRussian ? <CallStep form={form} /> : <EmailCodeStep form={form} compact={compact} />)}
       {isOpen && policy?.emailOnlyRecovery && (
         <SectionText matchIos style={looks.small}>
           {t(sharedKeyText)}
         </SectionText>
       )}
       {/* The notice itself stands above the form, out of sight from down here. */}
-      {isRussian && isOpen && <FieldIssue text={entry.notice?.text} />}
+      {isRussian && isOpen && <FieldIssue text={form.notice?.text} />}
       <Button
         registration
         prominent
-        disabled={isBusy || entry.isOnCall || !isOpen || (isRussian && !call.token)}
-        onPress={() => entry.create()}
+        disabled={isBusy || isOnCall || !isOpen || (isRussian && !call.token)}
+        onPress={onCreate}
       >
         {t(isBusy ? 'Подождите…' : 'Создать аккаунт')}
       </Button>
@@ -155,13 +160,14 @@ export function RegistrationForm({ entry, compact, hideBrandFooter }: Registrati
   );
 }
 
-function PhoneField({ entry }: { entry: AccountEntry }) {
+function PhoneField({ form }: FormProps) {
+  const { texts, isBusy, run } = form.entry;
   const hint = `${t('Введите номер с кодом страны')} (+7)`;
   return (
     <>
       <RegistrationSection title={t('Подтверждение телефона')} icon="phone" />
       <RegistrationField
-        entry={entry}
+        form={form}
         field="phone"
         label={t('Номер телефона')}
         placeholder="+7 (999) 123-45-67"
@@ -174,7 +180,7 @@ function PhoneField({ entry }: { entry: AccountEntry }) {
       <SectionText matchIos style={looks.small}>
         {hint}
       </SectionText>
-      {(isForeignPhone(entry.texts.phone) || (entry.policy && !entry.isOpen)) && (
+      {(isForeignPhone(texts.phone) || (form.policy && !form.isOpen)) && (
         <>
           <SectionText matchIos accessibilityLiveRegion="polite" style={looks.small}>
             {t(
@@ -185,8 +191,8 @@ function PhoneField({ entry }: { entry: AccountEntry }) {
             registration
             secondary
             compact
-            disabled={entry.isBusy || entry.call.isLocked}
-            onPress={entry.goOnInEnglish}
+            disabled={isBusy || form.call.isLocked}
+            onPress={() => run(() => saveLanguagePreference('en'))}
           >
             {t('Перейти на английский')}
           </Button>
@@ -196,8 +202,9 @@ function PhoneField({ entry }: { entry: AccountEntry }) {
   );
 }
 
-function CallStep({ entry }: { entry: AccountEntry }) {
-  const { texts, call, binding } = entry;
+function CallStep({ form }: FormProps) {
+  const { texts, isBusy } = form.entry;
+  const { call, binding } = form;
   const language = useLanguage();
   return (
     <View style={styles.step}>
@@ -206,14 +213,14 @@ function CallStep({ entry }: { entry: AccountEntry }) {
         login={texts.login}
         phone={texts.phone}
         email={texts.email}
-        legal={entry.consent}
-        ready={entry.isReadyForCall}
-        disabled={entry.isBusy}
+        legal={form.consent.given}
+        ready={form.isReadyForCall}
+        disabled={isBusy}
         onVerified={call.onVerified}
         onRequestStateChange={call.onRequestStateChange}
         locale={language}
       />
-      <FieldIssue text={entry.issues.phoneCode} />
+      <FieldIssue text={form.issues.phoneCode} />
     </View>
   );
 }

@@ -1,13 +1,16 @@
 import { Pressable, StyleSheet, View } from 'react-native';
+import { signIn } from '@/account/session/sign-in';
 import { t } from '@/core/i18n/language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors } from '@/ui/theme/themed-styles';
-import { FieldIssue } from '../look/notices';
+import { FieldIssue, NoticeLine } from '../look/notices';
 import { SecretField } from '../look/secret-field';
+import { signInIssues } from './form-rules';
 import type { AccountEntry } from './use-account-entry';
+import { useFormCheck } from './use-form-check';
 
 type SignInFormProps = {
   entry: AccountEntry;
@@ -17,9 +20,18 @@ type SignInFormProps = {
 };
 
 export function SignInForm({ entry, compact, isNewDevice }: SignInFormProps) {
-  const { texts, issues, isBusy, isPasswordShown } = entry;
+  const { texts, change, isBusy, isPasswordShown } = entry;
+  const { issues, notice, passes } = useFormCheck(() => signInIssues(texts), entry);
+  const enter = () => {
+    if (isBusy || entry.isOnCall || !passes('login')) return;
+    entry.run(async () => {
+      await signIn(texts.login, texts.password);
+      entry.finish();
+    });
+  };
   return (
     <>
+      <NoticeLine notice={notice} />
       <SectionText accessibilityRole="header" style={g.title}>
         {t('Вход в аккаунт')}
       </SectionText>
@@ -30,7 +42,7 @@ export function SignInForm({ entry, compact, isNewDevice }: SignInFormProps) {
           placeholder={t('Ваш логин')}
           placeholderTextColor={colors.muted}
           value={texts.login}
-          onChangeText={text => entry.edit('login', text)}
+          onChangeText={text => change({ login: text })}
           editable={!isBusy}
           autoCapitalize="none"
           autoCorrect={false}
@@ -45,12 +57,12 @@ export function SignInForm({ entry, compact, isNewDevice }: SignInFormProps) {
           label={t('Пароль')}
           placeholder={t('Пароль')}
           value={texts.password}
-          onChange={text => entry.edit('password', text)}
+          onChange={text => change({ password: text })}
           disabled={isBusy}
           isShown={isPasswordShown}
           autoComplete="current-password"
           maxLength={128}
-          onSubmitEditing={entry.signIn}
+          onSubmitEditing={enter}
         />
         <FieldIssue text={issues.password} />
         <Pressable accessibilityRole="button" onPress={entry.togglePassword} style={styles.toggle}>
@@ -59,7 +71,7 @@ export function SignInForm({ entry, compact, isNewDevice }: SignInFormProps) {
           </SectionText>
         </Pressable>
       </View>
-      <Button compact={compact} disabled={isBusy || entry.isOnCall} onPress={entry.signIn}>
+      <Button compact={compact} disabled={isBusy || entry.isOnCall} onPress={enter}>
         {t(isBusy ? 'Подождите…' : 'Войти')}
       </Button>
       <Button compact={compact} secondary disabled={isBusy} onPress={() => entry.leaveTo('forgot')}>

@@ -1,4 +1,6 @@
-import { useRef, useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 /**
  * The proof of a phone number. It holds for the values with which it was made, so the form is locked from the moment a
@@ -14,6 +16,15 @@ export function useCallVerification(binding: string) {
     lock.current = { isLocked, isIssued };
     setLocked(isLocked);
   };
+  const release = useSteadyHandler(() => {
+    change(false, false);
+    setProof({ binding: '', token: '' });
+    setAttempt(attempt => attempt + 1);
+  });
+  const language = useLanguage();
+  // Before the form's own effects: as long as it is locked, it misses that the consent in the old language has ended.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a call is confirmed in one language
+  useLayoutEffect(() => release(), [language, release]);
   return {
     isLocked,
     /** Another one after each `release`: then the person begins anew. */
@@ -28,10 +39,6 @@ export function useCallVerification(binding: string) {
     },
     /** The form can be changed again. The proof stays, for as long as its values do. */
     unlock: () => change(false, false),
-    release() {
-      change(false, false);
-      setProof({ binding: '', token: '' });
-      setAttempt(attempt => attempt + 1);
-    },
+    release,
   };
 }

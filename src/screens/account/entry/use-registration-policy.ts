@@ -1,23 +1,17 @@
 import { useEffect, useState } from 'react';
 import { type RegistrationPolicy, registrationEmailPolicy } from '@/account/service/confirmation';
-import type { Language } from '@/core/i18n/language';
-import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { useLanguage } from '@/core/i18n/use-language';
+import { useServerReturn } from '@/ui/kit/hooks/server-return';
 
-/**
- * How people can register now; null when the server didn't tell. Asked for each time the form opens and when its language
- * changes; kept after it has closed.
- */
-export function useRegistrationPolicy(
-  isFormOpen: boolean,
-  language: Language,
-  onFailure: () => void,
-): { policy: RegistrationPolicy | null | undefined; retry: () => void } {
+export const NO_CONDITIONS = 'Не удалось проверить условия регистрации. Вернитесь назад и повторите.';
+
+/** How people can register now, in the language of the interface; `policy` is null when the server didn't tell. */
+export function useRegistrationPolicy(say: (text: string) => void) {
+  const language = useLanguage();
   const [policy, setPolicy] = useState<RegistrationPolicy | null>();
   const [attempt, setAttempt] = useState(0);
-  const fail = useSteadyHandler(onFailure);
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt asks anew
   useEffect(() => {
-    if (!isFormOpen) return;
     let isCurrent = true;
     setPolicy(undefined);
     registrationEmailPolicy(language).then(
@@ -25,17 +19,19 @@ export function useRegistrationPolicy(
       () => {
         if (!isCurrent) return;
         setPolicy(null);
-        fail();
+        say(NO_CONDITIONS);
       },
     );
     return () => {
       isCurrent = false;
     };
-  }, [isFormOpen, language, fail, attempt]);
-  return { policy, retry: () => setAttempt(attempt + 1) };
-}
-
-/** Whether anybody can register in this language of the interface. */
-export function isRegistrationOpen(policy: RegistrationPolicy | null | undefined, language: Language): boolean {
-  return Boolean(policy?.required && (language !== 'ru' || policy.callVerification.enabled));
+  }, [language, say, attempt]);
+  const retry = () => {
+    say('');
+    setAttempt(attempt + 1);
+  };
+  useServerReturn(policy === null, retry);
+  /** Whether anybody can register now. */
+  const isOpen = Boolean(policy?.required && (language !== 'ru' || policy.callVerification.enabled));
+  return { policy, isOpen, retry };
 }
