@@ -16,12 +16,13 @@ import { type ForwardTarget, useChosenTarget, useForwardTargets } from './forwar
 
 type ForwardPickerProps = {
   actions: {
-    forwarding: { messages: readonly unknown[]; run?: ForwardRun } | undefined;
-    busy: boolean;
-    error: string;
+    work: { isBusy: boolean; error: string };
+    forwarding: {
+      current: { messages: readonly unknown[]; run?: ForwardRun } | undefined;
+      send: (recipient: ForwardTarget) => Promise<void>;
+      finish: (recipient: ForwardTarget) => void;
+    };
     close: () => void;
-    sendForward: (recipient: ForwardTarget) => Promise<void>;
-    endForward: (recipient: ForwardTarget) => void;
   };
   /** The chat that the messages are in. */
   from: Pick<ForwardTarget, 'kind' | 'id'>;
@@ -29,26 +30,27 @@ type ForwardPickerProps = {
 
 /** To whom messages are forwarded, and then how that goes. */
 export function ForwardPicker({ actions, from }: ForwardPickerProps) {
-  const { forwarding } = actions;
-  return forwarding && <OpenPicker actions={actions} from={from} {...forwarding} />;
+  const { current } = actions.forwarding;
+  return current && <OpenPicker actions={actions} from={from} {...current} />;
 }
 
-type OpenPickerProps = ForwardPickerProps & NonNullable<ForwardPickerProps['actions']['forwarding']>;
+type OpenPickerProps = ForwardPickerProps & NonNullable<ForwardPickerProps['actions']['forwarding']['current']>;
 
 function OpenPicker({ actions, from, messages, run }: OpenPickerProps) {
-  const { busy, error, close, sendForward, endForward } = actions;
+  const { forwarding, close } = actions;
+  const { isBusy, error } = actions.work;
   const targets = useForwardTargets(from);
   const [recipient, setRecipient] = useChosenTarget(targets);
 
   const waiting = useChatPart(() => (run ? waitingCopies(run).join() : ''));
   const isStored = run?.left.length === 0;
   const isDone = isStored && !waiting;
-  const end = useSteadyHandler(() => recipient && endForward(recipient));
+  const end = useSteadyHandler(() => recipient && forwarding.finish(recipient));
   useEffect(() => {
     if (isDone) end();
   }, [isDone, end]);
   return (
-    <NativeSheet title={t('Переслать')} busy={busy} onClose={close}>
+    <NativeSheet title={t('Переслать')} busy={isBusy} onClose={close}>
       {run ? (
         <ForwardSendProgress
           run={run}
@@ -64,7 +66,7 @@ function OpenPicker({ actions, from, messages, run }: OpenPickerProps) {
           <Recipients
             targets={targets}
             chosen={recipient}
-            isBusy={busy}
+            isBusy={isBusy}
             onChoose={setRecipient}
             label={t('Переслать: ')}
           />
@@ -76,11 +78,11 @@ function OpenPicker({ actions, from, messages, run }: OpenPickerProps) {
         </TransientNotice>
       )}
       {!isStored && (
-        <Button disabled={busy || !recipient} onPress={() => recipient && void sendForward(recipient)}>
+        <Button disabled={isBusy || !recipient} onPress={() => recipient && void forwarding.send(recipient)}>
           {t('Отправить выбранному')}
         </Button>
       )}
-      <Button secondary disabled={busy} onPress={close}>
+      <Button secondary disabled={isBusy} onPress={close}>
         {t(isStored ? 'Закрыть' : 'Отмена')}
       </Button>
     </NativeSheet>

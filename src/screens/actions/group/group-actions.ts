@@ -26,7 +26,7 @@ export type GroupMessageActions = ReturnType<typeof useGroupMessageActions>;
 export function useGroupMessageActions({ chat, messages, isReadOnly, focusComposer, onReport }: GroupActionsOptions) {
   const own = chat?.publicKey ?? '';
   const current = (message: GroupMessage | undefined): GroupMessage | undefined =>
-    message && actions.currentOf(message);
+    message && actions.work.currentOf(message);
   const ownReactionTo = (message: GroupMessage | undefined) => current(message)?.groupReactions?.[own]?.emoji;
   const actions = useChatActions<GroupMessage>({
     chat,
@@ -35,17 +35,19 @@ export function useGroupMessageActions({ chat, messages, isReadOnly, focusCompos
     isReadOnly,
     focusComposer,
     deletedForAll: 'Удалено у всех',
-    onDeletionFailure: () => deletion.recheck(),
+    onDeletionFailure: () => deletionStatus.recheck(),
   });
-  const { menu, deleting, busy, close } = actions;
-  const deletion = useServerAnswer(chat && deleting, '', selection => chat!.deletionStatus(selection));
+  const { work, selection, menu, close } = actions;
+  const deletionStatus = useServerAnswer(chat && actions.deletion.messages, '', messages =>
+    chat!.deletionStatus(messages),
+  );
 
   const [people, setPeople] = useState<People>();
   const asked = people && !people.emoji ? people.message : undefined;
   const readBy = [...(current(asked)?.readBy ?? [])].sort().join(':');
   const readers = useServerAnswer(chat && asked, readBy, message => chat!.readers(current(message) ?? message));
   const show = (next: People) => {
-    if (busy || actions.selecting) return;
+    if (work.isBusy || selection.isOpen) return;
     close();
     setPeople(next);
   };
@@ -55,7 +57,7 @@ export function useGroupMessageActions({ chat, messages, isReadOnly, focusCompos
     covered: actions.covered || people !== undefined,
     ownReaction: ownReactionTo(menu) || undefined,
     react: useSteadyHandler(async (emoji: ReactionValue) => (current(menu) ? actions.react(emoji) : close())),
-    deletion,
+    deletionStatus,
     people,
     readers,
     /** Those who have chosen the emoji, newest first. */

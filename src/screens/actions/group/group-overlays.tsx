@@ -23,16 +23,17 @@ type GroupMessageMenuProps = {
 
 /** What lies over a group's chat while something is done with its messages. */
 export function GroupMessageMenu({ actions, chat, groupId, nameOf, formatDay }: GroupMessageMenuProps) {
-  const { menu, deleting, busy, close } = actions;
+  const { work, menu, forwarding, close } = actions;
+  const deleting = actions.deletion.messages;
   const shown = menu ?? (deleting?.length === 1 ? deleting[0] : undefined);
-  if (actions.cleanCopy.request) return <CleanCopyOverlay forward={actions.cleanCopy} />;
-  if (actions.forwarding) return <ForwardPicker actions={actions} from={{ kind: 'group', id: groupId }} />;
+  if (forwarding.cleanCopy.request) return <CleanCopyOverlay forward={forwarding.cleanCopy} />;
+  if (forwarding.current) return <ForwardPicker actions={actions} from={{ kind: 'group', id: groupId }} />;
   if (actions.people) return <PeopleSheet actions={actions} nameOf={nameOf} formatDay={formatDay} />;
   if (!menu && !deleting) return null;
   return (
     <FocusWindow
       isOwn={shown?.from === 'me'}
-      busy={busy}
+      busy={work.isBusy}
       onClose={close}
       title={t(deleting ? 'Удалить сообщения?' : 'Действия с сообщением')}
       preview={
@@ -72,25 +73,25 @@ function groupActions(actions: GroupMessageActions, message: GroupMessage): Mess
 }
 
 function DeletionMenu({ actions, messages }: { actions: GroupMessageActions; messages: readonly GroupMessage[] }) {
-  const { busy, error, deletion, isReadOnly } = actions;
-  const { answer, isLoading, recheck } = deletion;
+  const { work, deletion, deletionStatus, isReadOnly } = actions;
+  const { answer, isLoading, recheck } = deletionStatus;
   return (
     <MessageDeletionMenu
       count={messages.length}
       canDeleteForAll={!isReadOnly && !!answer?.canDeleteForAll}
       meDisabled={!answer}
-      busy={busy}
-      error={error || deletion.error}
+      busy={work.isBusy}
+      error={work.error || deletionStatus.error}
       detail={isLoading ? t('Проверяем статус прочтения…') : detailOf(answer)}
       onRecheck={isLoading || answer ? undefined : recheck}
-      onAll={() => void actions.remove('all')}
-      onMe={() => void actions.remove('me')}
+      onAll={() => void deletion.confirm('all')}
+      onMe={() => void deletion.confirm('me')}
       onCancel={actions.close}
     />
   );
 }
 
-function detailOf(status: GroupMessageActions['deletion']['answer']): string {
+function detailOf(status: GroupMessageActions['deletionStatus']['answer']): string {
   // They are on this device alone.
   if (status?.canDeleteForAll && !status.items.length) return '';
   const both = t('С сервера сообщения и файлы удалятся в обоих случаях. Для удаления нужно подключение к серверу.');

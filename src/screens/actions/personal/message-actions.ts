@@ -19,10 +19,10 @@ export function useMessageActions(dialog: Dialog | undefined, contact: Contact, 
     focusComposer,
     deletedForAll: 'Запрос на удаление у всех сохранён',
   });
-  const { menu, deleting } = actions;
+  const { menu, work, deletion } = actions;
   return {
     ...actions,
-    ownReaction: menu && actions.currentOf(menu)?.reactions?.me?.emoji,
-    canDeleteForAll: !!deleting?.length && deleting.every(({ from }) => from === 'me'),
+    ownReaction: menu && work.currentOf(menu)?.reactions?.me?.emoji,
+    canDeleteForAll: !!deletion.messages?.length && deletion.messages.every(({ from }) => from === 'me'),
   };
 }

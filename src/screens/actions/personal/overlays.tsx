@@ -14,15 +14,16 @@ type MessageActionOverlaysProps = { actions: MessageActions; contact: Contact };
 
 /** What lies over a personal chat while something is done with its messages. */
 export function MessageActionOverlays({ actions, contact }: MessageActionOverlaysProps) {
-  const { menu, deleting, busy, close } = actions;
+  const { work, menu, forwarding, close } = actions;
+  const deleting = actions.deletion.messages;
   const shown = menu ?? (deleting?.length === 1 ? deleting[0] : undefined);
-  if (actions.cleanCopy.request) return <CleanCopyOverlay forward={actions.cleanCopy} />;
-  if (actions.forwarding) return <ForwardPicker actions={actions} from={{ kind: 'peer', id: contact.publicKey }} />;
+  if (forwarding.cleanCopy.request) return <CleanCopyOverlay forward={forwarding.cleanCopy} />;
+  if (forwarding.current) return <ForwardPicker actions={actions} from={{ kind: 'peer', id: contact.publicKey }} />;
   if (!menu && !deleting) return null;
   return (
     <FocusWindow
       isOwn={shown?.from === 'me'}
-      busy={busy}
+      busy={work.isBusy}
       onClose={close}
       title={deleting && t('Удалить сообщения?')}
       preview={
@@ -47,16 +48,16 @@ export function MessageActionOverlays({ actions, contact }: MessageActionOverlay
 }
 
 function DeletionMenu({ actions, messages }: { actions: MessageActions; messages: readonly ChatMessage[] }) {
-  const { canDeleteForAll, busy, error } = actions;
+  const { canDeleteForAll, work, deletion } = actions;
   return (
     <MessageDeletionMenu
       count={messages.length}
       canDeleteForAll={canDeleteForAll}
-      busy={busy}
-      error={error}
+      busy={work.isBusy}
+      error={work.error}
       detail={deletionDetail(messages, canDeleteForAll)}
-      onAll={() => void actions.remove('all')}
-      onMe={() => void actions.remove('me')}
+      onAll={() => void deletion.confirm('all')}
+      onMe={() => void deletion.confirm('me')}
       onCancel={actions.close}
     />
   );

@@ -28,18 +28,18 @@ test('what is deleted while somebody is busy with it is neither shown, answered 
     useChatActions({ chat, messages, isReady: true, focusComposer() {}, deletedForAll: '' }),
   );
   const shown = () => {
-    const { menu, reply, forwarding } = result.current;
-    return [menu?.text, reply?.text, forwarding?.messages.map(({ text }) => text)];
+    const { menu, replies, forwarding } = result.current;
+    return [menu?.text, replies.reply?.text, forwarding.current?.messages.map(({ text }) => text)];
   };
   for (const [begin, before, after] of [
     [() => result.current.open(secret), ['secret', undefined, undefined], [undefined, undefined, undefined]],
     [
-      () => result.current.beginForward(texts),
+      () => result.current.forwarding.begin(texts),
       [undefined, undefined, ['secret', 'Hello']],
       [undefined, undefined, ['Hello']],
     ],
     [
-      () => result.current.beginForward([secret]),
+      () => result.current.forwarding.begin([secret]),
       [undefined, undefined, ['secret']],
       [undefined, undefined, undefined],
     ],
@@ -54,7 +54,7 @@ test('what is deleted while somebody is busy with it is neither shown, answered 
       messages = [...rest, hello];
       rerender();
       expect(shown()).toEqual(after);
-      expect(await result.current.replyForSend()).toBeUndefined();
+      expect(await result.current.replies.replyForSend()).toBeUndefined();
     }
   }
 });
@@ -78,7 +78,7 @@ test.each([
   );
   act(() => result.current.open(hello));
   await act(() => result.current.react('👍'));
-  expect(result.current.notice).toBe(notice);
+  expect(result.current.work.notice).toBe(notice);
 });
 
 test('of what is selected the words are copied, and too many files to forward are called so', async () => {
@@ -100,7 +100,7 @@ test('of what is selected the words are copied, and too many files to forward ar
   expect(clipboard.text).toBe('secret\n\nHello');
 
   act(() => result.current.open(photos[0]!));
-  act(() => result.current.choose());
+  act(() => result.current.select());
   for (const photo of photos.slice(1)) act(() => result.current.open(photo));
   render(<MessageSelectionToolbar actions={result.current} />);
   await screen.findByText(/не более 4 файлов/);
@@ -125,7 +125,7 @@ test('of a photo that is still arriving a clean copy says so', async () => {
       () => useChatActions({ chat, messages, isReady: true, focusComposer() {}, deletedForAll: '' }),
       { wrapper: ({ children }) => <MessengerProvider value={messenger}>{children}</MessengerProvider> },
     );
-    await act(async () => result.current.beginCleanCopy(photo));
-    expect(result.current.notice).toBe(said);
+    await act(async () => result.current.forwarding.beginCleanCopy(photo));
+    expect(result.current.work.notice).toBe(said);
   }
 });

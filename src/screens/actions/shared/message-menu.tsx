@@ -7,6 +7,7 @@ import type { ReactionValue } from '@/model/messages/reactions';
 import { useToolMessage } from '@/screens/message/bubble/tool-message';
 import { type MessageAction, MessageContextMenu } from '@/screens/message/press/context-menu';
 import type { ChatActions } from './chat-actions';
+import { useSystemShare } from './system-share';
 
 type MessageMenuProps<Message extends AnyMessage> = {
   actions: ChatActions<Message>;
@@ -27,6 +28,9 @@ export function MessageMenu<Message extends AnyMessage>({
   const language = useLanguage();
   const { attachment } = message;
   const { menuRows = [] } = useToolMessage(message);
+  const { work, forwarding, deletion } = actions;
+  const { isBusy, error } = work;
+  const system = useSystemShare(actions, message);
   const afterwards = (run: () => void) => () => {
     actions.close();
     run();
@@ -37,9 +41,9 @@ export function MessageMenu<Message extends AnyMessage>({
     run: () => void actions.copy([message]),
   };
   const remove = (run: () => void): MessageAction => ({ title: t('Удалить'), icon: 'trash', danger: true, run });
-  if (actions.isStaged(message)) {
+  if (work.isStaged(message)) {
     const rows = [copy, remove(() => void actions.takeBack(message))];
-    return <MessageContextMenu actions={rows} showReactions={false} busy={actions.busy} error={actions.error} />;
+    return <MessageContextMenu actions={rows} showReactions={false} busy={isBusy} error={error} />;
   }
   const rows: MessageAction[] = [];
   if (actions.openMedia && attachment?.kind !== 'image') {
@@ -54,21 +58,25 @@ export function MessageMenu<Message extends AnyMessage>({
     run: () => actions.answerMessage(message),
   });
   if (attachment?.kind !== 'image' && writtenText(message)) rows.push(copy);
-  const { value: share, error: shareError = '' } = actions.systemShare;
-  if (actions.canForward([message])) {
+  if (forwarding.canForward([message])) {
     rows.push(
-      { title: t('Переслать'), icon: 'forward', run: () => actions.beginForward([message]) },
-      { title: secondMeanings.share[language], icon: 'envelope', disabled: !share, run: () => void actions.share() },
+      { title: t('Переслать'), icon: 'forward', run: () => forwarding.begin([message]) },
+      {
+        title: secondMeanings.share[language],
+        icon: 'envelope',
+        disabled: !system.canShare,
+        run: () => void system.share(),
+      },
     );
   }
   if (attachment || message.voice) {
-    rows.push({ title: t('Сохранить'), icon: 'arrowDown', disabled: !share?.save, run: () => void actions.save() });
+    rows.push({ title: t('Сохранить'), icon: 'arrowDown', disabled: !system.canSave, run: () => void system.save() });
   }
   rows.push(
     ...menuRows.map(row => ({ ...row, run: afterwards(row.run) })),
     ...more,
-    { title: t('Выбрать'), icon: 'select', run: actions.choose, separate: true },
-    remove(() => actions.beginDelete([message])),
+    { title: t('Выбрать'), icon: 'select', run: actions.select, separate: true },
+    remove(() => deletion.begin([message])),
   );
   return (
     <MessageContextMenu
@@ -76,8 +84,8 @@ export function MessageMenu<Message extends AnyMessage>({
       reaction={reaction}
       onReact={actions.react}
       showReactions={!actions.isReadOnly}
-      busy={actions.busy}
-      error={actions.error || t(shareError)}
+      busy={isBusy}
+      error={error || t(system.error)}
     />
   );
 }

@@ -12,16 +12,18 @@ import type { ChatActions } from './chat-actions';
 
 /** Stands in the place of the composer while messages are being selected. */
 export function MessageSelectionToolbar<Message extends AnyMessage>({ actions }: { actions: ChatActions<Message> }) {
-  const { selected, busy, covered, error, cancelSelection } = actions;
-  const isDisabled = busy || !selected.length;
-  const refusal = actions.forwardRefusal(selected);
+  const { work, selection, forwarding, deletion, covered } = actions;
+  const { error } = work;
+  const selected = selection.messages;
+  const isDisabled = work.isBusy || !selected.length;
+  const refusal = forwarding.refusal(selected);
   return (
     <View style={looks.bar}>
       <View style={styles.heading}>
         <SectionText accessibilityLiveRegion="polite" style={[styles.count, { color: colors.ink }]}>
           {`${t('Выбрано:')} ${selected.length}`}
         </SectionText>
-        <CloseButton label={t('Отменить выбор')} onPress={cancelSelection} style={styles.close} />
+        <CloseButton label={t('Отменить выбор')} onPress={selection.end} style={styles.close} />
       </View>
       <View style={styles.actions}>
         <ToolbarButton
@@ -29,7 +31,7 @@ export function MessageSelectionToolbar<Message extends AnyMessage>({ actions }:
           title={t('Переслать')}
           icon="forward"
           disabled={isDisabled || refusal !== ''}
-          onPress={() => actions.beginForward(selected)}
+          onPress={() => forwarding.begin(selected)}
         />
         <ToolbarButton
           label={t('Копировать выбранные')}
@@ -44,7 +46,7 @@ export function MessageSelectionToolbar<Message extends AnyMessage>({ actions }:
           icon="trash"
           color="#c44e58"
           disabled={isDisabled}
-          onPress={() => actions.beginDelete(selected)}
+          onPress={() => deletion.begin(selected)}
         />
       </View>
       {refusal !== '' && (

@@ -1,17 +1,48 @@
 import { useEffect, useState } from 'react';
 import { failureText } from '@/core/i18n/failure-text';
+import { t } from '@/core/i18n/language';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
-import type { ChatMessage } from '@/model/messages/message-records';
-import { type MessageShare, prepareMessageShare } from '@/screens/actions/share/message-share';
+import type { AnyMessage, ChatMessage } from '@/model/messages/message-records';
+import { type MessageShare, NO_GALLERY_ACCESS, prepareMessageShare } from '@/screens/actions/share/message-share';
+import { streamedVideoState } from '@/screens/message/media/streamed-video';
+import type { ChatActions } from './chat-actions';
 
-export type MessageSystemShareState = { value?: MessageShare; error?: string };
+/** Hands the message of an open menu over to other apps, or its file to the device. */
+export function useSystemShare<Message extends AnyMessage>(
+  { work, media, closeMenu }: ChatActions<Message>,
+  message: Message,
+) {
+  // A file may come while its menu is open.
+  const isUnfinished = message.mediaDownload || streamedVideoState(message);
+  const { value: prepared, error = '' } = usePreparedShare(media, isUnfinished ? work.currentOf(message) : message);
+  return {
+    canShare: !!prepared,
+    canSave: !!prepared?.save,
+    /** Why neither is possible, in Russian. */
+    error,
+    share: () =>
+      work.run(async () => {
+        await prepared?.share().catch(() => {
+          throw new Error('Не удалось открыть меню отправки. Повторите попытку.');
+        });
+        closeMenu();
+      }),
+    save: () =>
+      work.run(async () => {
+        const isSaved = await prepared?.save?.().catch(({ message }: Error) => {
+          throw new Error(message === NO_GALLERY_ACCESS ? message : 'Не удалось сохранить файл. Повторите попытку.');
+        });
+        closeMenu();
+        if (isSaved) work.say(t('Сохранено'));
+      }),
+  };
+}
 
-/** Prepares the message of an open menu for other apps, and gives that up when the menu closes or moves on. */
-export function useMessageSystemShare(
-  source: MediaSource | undefined,
-  message: ChatMessage | undefined,
-): MessageSystemShareState {
-  const [prepared, setPrepared] = useState<MessageSystemShareState & { message: ChatMessage }>();
+type PreparedShare = { value?: MessageShare; error?: string };
+
+/** Prepares the message for other apps, and gives that up when its menu closes or moves on. */
+function usePreparedShare(source: MediaSource | undefined, message: ChatMessage | undefined): PreparedShare {
+  const [prepared, setPrepared] = useState<PreparedShare & { message: ChatMessage }>();
   useEffect(() => {
     if (!message) return;
     let isCurrent = true;

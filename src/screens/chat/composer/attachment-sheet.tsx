@@ -14,7 +14,7 @@ type ChatAttachmentSheetProps = {
   hasContacts: boolean;
   /** What else can be done in the chat. */
   more: readonly AttachmentRow[];
-  actions: Pick<ReturnType<typeof useReplyDraft>, 'reply' | 'clearSavedReply'>;
+  replies: Pick<ReturnType<typeof useReplyDraft>, 'reply' | 'clearSavedReply'>;
   /** A round video is recorded, in place of choosing what to attach. */
   isReel: boolean;
   onQueued: () => void;
@@ -23,8 +23,8 @@ type ChatAttachmentSheetProps = {
 
 /** What is sent from it answers the message that is being answered as it opens, however long that takes to prepare. */
 export function ChatAttachmentSheet(props: ChatAttachmentSheetProps) {
-  const { chat, hasContacts, more, actions, isReel, onQueued, onClose } = props;
-  const { reply: replyTo, clearSavedReply } = actions;
+  const { chat, hasContacts, more, replies, isReel, onQueued, onClose } = props;
+  const { reply: replyTo, clearSavedReply } = replies;
   const options = replyTo && { replyTo };
   const sendCard = ({ name, publicKey }: Contact, saved: () => void) =>
     chat.sendText(

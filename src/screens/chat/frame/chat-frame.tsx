@@ -66,8 +66,8 @@ export function ChatTimeline<Message extends AnyMessage, Row extends ChatRow<Mes
           author={authorName}
           source={source}
           peerKey={peerKey}
-          onForward={message => actions.beginForward([message])}
-          onDelete={message => actions.beginDelete([message as Message])}
+          onForward={message => actions.forwarding.begin([message])}
+          onDelete={message => actions.deletion.begin([message as Message])}
         >
           <View style={styles.timeline} onTouchEnd={view.composer.putAway}>
             <AboveBottom glass={glass.state} bottom={bottom} isHeld={view.isBottomHeld}>
@@ -144,7 +144,9 @@ export function ChatFrame<Message extends AnyMessage>({
   ...writing
 }: ChatFrameProps<Message>) {
   const { chat, frame, search, composer, actions, tools, showNewest } = view;
-  const { reply, selecting: isSelecting } = actions;
+  const { replies } = actions;
+  const { reply } = replies;
+  const isSelecting = actions.selection.isOpen;
   const { glass, scrollDay } = frame;
   const insets = useInsets();
   const viewport = useComposerViewport();
@@ -217,7 +219,7 @@ export function ChatFrame<Message extends AnyMessage>({
                       canWrite={view.canWrite}
                       reply={reply}
                       replyAuthor={reply ? view.nameOf(reply.author) : ''}
-                      onCancelReply={() => actions.setReply(undefined)}
+                      onCancelReply={() => replies.setReply(undefined)}
                       onFocus={view.showAnswered}
                     />,
                   )
@@ -241,7 +243,7 @@ export function ChatFrame<Message extends AnyMessage>({
               chat={chat}
               hasContacts={hasContacts}
               more={tools.composerRows}
-              actions={actions}
+              replies={replies}
               onQueued={() => showNewest(true)}
               onClose={() => composer.attach()}
             />

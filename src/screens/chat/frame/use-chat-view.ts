@@ -51,7 +51,8 @@ export type ChatView<Message extends AnyMessage = AnyMessage> = ReturnType<typeo
 export function useChatView<Message extends AnyMessage>(options: ChatViewOptions<Message>) {
   const { chat, owner, target, messages, actions, input, isWindowOpen, canWrite, hasTools, name, people, nameOf } =
     options;
-  const { selecting: isSelecting, covered, menu } = actions;
+  const { replies, covered, menu } = actions;
+  const isSelecting = actions.selection.isOpen;
   const isChatCovered = useMessenger(({ chatCovered }) => chatCovered);
   const isCalling = useCallBusy();
   const isInFront = [useAppVisible(), !isChatCovered, !useMediaViewerVisible()].every(Boolean);
@@ -73,7 +74,7 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     canWrite: canWrite && hasTools,
     canStay: canHaveTool,
     isFree: canHaveTool && !isChatCovered,
-    replies: actions,
+    replies,
     showNewest: toNewest,
     afterwards: toNewest,
     begin: useSteadyHandler((open: () => void) => {
@@ -84,7 +85,7 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
   });
   /** Whoever answers an older message still sees it while they write. */
   const showAnswered = () => {
-    if (actions.reply && !frame.isTailSeen) options.showQuoted(actions.reply);
+    if (replies.reply && !frame.isTailSeen) options.showQuoted(replies.reply);
     else showNewest(false);
   };
   /** The user has turned to nothing else in the chat. */
@@ -99,7 +100,7 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     owner,
     target,
     input,
-    replies: actions,
+    replies,
     typing: options.typing,
     isFree,
     canWrite,
@@ -147,7 +148,7 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     if (!found || !tools.showHidden(found)) options.showQuoted(quoted);
   });
   const { open, answer, retry } = useRowHandlers<Message>(chat, actions);
-  const { beginCleanCopy: cleanCopy } = actions;
+  const { beginCleanCopy: cleanCopy } = actions.forwarding;
   return {
     chat,
     messages,

@@ -132,7 +132,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
 
   const labels = useChatDayLabels();
   const { name, service, testSlot } = contact;
-  const isSelecting = actions.selecting;
+  const isSelecting = actions.selection.isOpen;
   const rowContext = useMemo<ChatRows>(
     () => ({
       chat: conversation,
@@ -206,7 +206,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
         <>
           {/* Not at the end of the timeline: whoever reads further up wouldn't see it. */}
           {localError !== '' && <FailurePlate>{visibleError(localError)}</FailurePlate>}
-          {actions.notice !== '' && <StatePlate>{actions.notice}</StatePlate>}
+          {actions.work.notice !== '' && <StatePlate>{actions.work.notice}</StatePlate>}
           {contact.service === 'support' && <SupportChatNotice />}
         </>
       }
@@ -223,7 +223,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
           messages={source.isReady ? source.messages : undefined}
           error={source.error}
           onLocate={message => showMessage(historyKey(message))}
-          onForward={actions.beginForward}
+          onForward={actions.forwarding.begin}
           onCleared={time => {
             setClearedAt(time);
             view.composer.clear();
@@ -279,7 +279,7 @@ function useRows(
   const told = useMemo(() => events.filter(({ time }) => time > clearedAt), [events, clearedAt]);
   const [build] = useState(createTimelineRows);
   const sendingOf = useSendingOf(chat, messages);
-  const { selectedKeys: selected, selecting: isSelecting } = actions;
+  const { keys: selected, isOpen: isSelecting } = actions.selection;
   const found = search.key;
   return useMemo(
     () => build({ messages, calls, told, selected, isSelecting, found, sendingOf }),

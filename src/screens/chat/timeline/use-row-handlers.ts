@@ -2,7 +2,7 @@ import type { OpenChat } from '@/chat/open-chat';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 type RowActions<Message> = {
-  selecting: boolean;
+  selection: { isOpen: boolean };
   open: (message: Message, preview?: () => void) => void;
   answerMessage: (message: Message) => void;
 };
@@ -16,7 +16,7 @@ export function useRowHandlers<Message extends { id: string }>(
   const isStored = ({ id }: Message) => !chat?.stagedText(id);
   return {
     open: useSteadyHandler((message: Message, preview?: () => void) => {
-      if (isStored(message) || !actions.selecting) actions.open(message, preview);
+      if (isStored(message) || !actions.selection.isOpen) actions.open(message, preview);
     }),
     answer: useSteadyHandler((message: Message) => {
       if (isStored(message)) actions.answerMessage(message);

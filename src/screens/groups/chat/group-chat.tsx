@@ -77,7 +77,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
     focusComposer: () => setTimeout(() => input.current?.focus()),
     onReport: ({ author }: GroupMessage) => setReported(author),
   });
-  const isSelecting = actions.selecting;
+  const isSelecting = actions.selection.isOpen;
   const typing = useChatTyping(
     hub?.api,
     useMemo(() => ({ groupId }), [groupId]),
@@ -112,7 +112,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
     open,
     messages: view.tools.left,
     found: search.key,
-    selected: actions.selectedKeys,
+    selected: actions.selection.keys,
     isSelecting,
   });
   const find = useFindMessage({ chat, list: frame.list, rows, onFailure: setError });
@@ -223,7 +223,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
         <>
           {failure && <FailurePlate>{t(failure)}</FailurePlate>}
           {ending && ending !== readOnly && <StatePlate>{t(ending)}</StatePlate>}
-          {actions.notice !== '' && <StatePlate>{actions.notice}</StatePlate>}
+          {actions.work.notice !== '' && <StatePlate>{actions.work.notice}</StatePlate>}
         </>
       }
       placeholder={t(readOnly || (group ? 'Сообщение' : 'Подключаем…'))}
@@ -235,7 +235,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
           groupId={groupId}
           onClose={() => setSettingsOpen(false)}
           onExit={onLeft}
-          onForward={actions.beginForward}
+          onForward={actions.forwarding.begin}
           onLocate={view.rowActions.openQuote}
           onError={setError}
         />
