@@ -3,6 +3,7 @@ import { AppState, Platform } from 'react-native';
 import { useLanguage } from '@/core/i18n/use-language';
 import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
+import { useMessenger } from '@/screens/shell/messenger-context';
 import { mediaViewerCount, useMediaViewerVisible } from '@/ui/kit/windows/chat-cover';
 import { androidSetupPrompts, type SetupPrompt } from './setup-prompt-queue';
 import { badgeSetupTexts, fullScreenSetupTexts } from './setup-texts.words';
@@ -10,8 +11,19 @@ import { badgeSetupTexts, fullScreenSetupTexts } from './setup-texts.words';
 /** From this version on, a phone shows calls over the whole screen only to apps that may do so. */
 const ANDROID_14 = 34;
 
+/** Has the phone ask for what it lacks, while people are `atHome` and nobody calls. */
+export function useSetupPrompts(atHome: boolean): void {
+  const { owner, isCalling } = useMessenger(({ hub, chatCovered }) => ({
+    owner: hub?.publicKey,
+    isCalling: !!hub?.isCalling || chatCovered,
+  }));
+  const isQuiet = atHome && !isCalling;
+  useIncomingCallSetup(owner, isQuiet);
+  useBadgeUpdateSetup(owner, isQuiet);
+}
+
 /** Has the phone ask whether calls may fill the screen of a locked phone, at a quiet moment for `owner`. */
-export function useIncomingCallSetup(owner: string | undefined, eligible: boolean): void {
+function useIncomingCallSetup(owner: string | undefined, eligible: boolean): void {
   const language = useLanguage();
   const isAsked = Platform.OS === 'android' && Number(Platform.Version) >= ANDROID_14;
   const phone = androidRuntime();
