@@ -13,9 +13,7 @@ import { voiceTime } from '../recording/voice-time';
 import { LocalPicture } from '../resource/local-picture';
 import { NativeVideo } from '../video/native-video';
 import { NativeMediaZoom } from '../viewer/media-zoom';
-import type { useCapture } from './use-capture';
-
-export type Capture = ReturnType<typeof useCapture>;
+import type { Capture } from './use-capture';
 
 /** What the camera sees, or what it has taken. It fills its container. */
 export function CapturePicture({ capture, story }: { capture: Capture; story: boolean }) {

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import type { StoryQuality } from '@/net/api/records/story-quality';
 import { keyboard } from '@/platform/keyboard';
 import { useScreenInsets } from '@/platform/window-frame';
 import { choiceProps, pressedProps } from '@/ui/kit/controls/choice-props';
@@ -9,7 +8,6 @@ import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import {
-  type Capture,
   CaptureError,
   CapturePicture,
   RecordingClock,
@@ -20,15 +18,15 @@ import {
   TurnButton,
 } from './capture-parts';
 import { useStoryKeyboard } from './story-keyboard';
-import { type CaptureHost, MOST_STORIES, useCapture } from './use-capture';
+import { MOST_STORIES, type StoryCapture, type StoryHost, useStoryCapture } from './use-story-capture';
 
-type NativeCaptureProps = Omit<CaptureHost, 'story' | 'count' | 'quality' | 'qualityError'> & {
+type NativeCaptureProps = Omit<StoryHost, 'count' | 'qualityError'> & {
   count?: number;
   /** How many contacts will see the story. */
   recipients: number | undefined;
-  quality: StoryQuality | undefined;
   qualityError?: string;
   onRetryQuality: () => void;
+  onView?: (() => void) | undefined;
   /** What is still being published. */
   pending?: ReactNode;
 };
@@ -40,8 +38,9 @@ export function NativeCapture(props: NativeCaptureProps) {
   const { count = 0, recipients, quality, qualityError = '', onRetryQuality, pending, onView } = props;
   const insets = useScreenInsets();
   const page = useStoryKeyboard(true);
-  const capture = useCapture({ ...props, story: true, count, quality, qualityError });
-  const { camera, isBusy, isCallBusy, isPreview, isLocked, isFull } = capture;
+  const story = useStoryCapture({ ...props, count, qualityError });
+  const { capture, isPublished, isFull } = story;
+  const { camera, isBusy, isCallBusy, isPreview, isLocked } = capture;
   const canPublish = isPreview && !isBusy && !isCallBusy && !isFull;
   const canView = onView !== undefined && count > 0 && !isLocked;
   return (
@@ -78,10 +77,10 @@ export function NativeCapture(props: NativeCaptureProps) {
                 <View>
                   <TextButton
                     label={t('Добавить историю')}
-                    isGreen={capture.isPublished}
+                    isGreen={isPublished}
                     disabled={!canPublish}
-                    isBright={capture.isPublished}
-                    onPress={() => void capture.send()}
+                    isBright={isPublished}
+                    onPress={() => void story.send()}
                   />
                   <StoryPublishHint readyKey={canPublish ? camera.file?.uri : undefined} />
                 </View>
@@ -107,16 +106,16 @@ export function NativeCapture(props: NativeCaptureProps) {
 
           <View style={styles.bottom}>
             {isPreview ? (
-              <PreviewControls capture={capture} recipients={recipients} hasQuality={!!quality} onFocus={page.reveal} />
+              <PreviewControls story={story} recipients={recipients} hasQuality={!!quality} onFocus={page.reveal} />
             ) : (
-              <CameraControls capture={capture} hasQuality={!!quality} />
+              <CameraControls story={story} hasQuality={!!quality} />
             )}
             <View style={styles.row}>
               <RoundButton
                 icon="photo"
                 label={t('Выбрать фото и видео')}
                 disabled={isLocked}
-                onPress={() => void capture.pick()}
+                onPress={() => void story.pick()}
               />
               <TextButton label={t('Закрыть')} disabled={isBusy} onPress={capture.close} />
               {isPreview ? <View style={styles.corner} /> : <TurnButton capture={capture} />}
@@ -128,7 +127,8 @@ export function NativeCapture(props: NativeCaptureProps) {
   );
 }
 
-function CameraControls({ capture, hasQuality }: { capture: Capture; hasQuality: boolean }) {
+function CameraControls({ story, hasQuality }: { story: StoryCapture; hasQuality: boolean }) {
+  const { capture } = story;
   const { mode } = capture.camera;
   const modes = [
     { id: 'photo', title: t('Фото'), label: t('Режим фото') },
@@ -144,7 +144,7 @@ function CameraControls({ capture, hasQuality }: { capture: Capture; hasQuality:
             accessibilityLabel={label}
             {...pressedProps(id === mode)}
             disabled={!capture.isSwitchable}
-            onPress={() => capture.setMode(id)}
+            onPress={() => story.setMode(id)}
             style={styles.mode}
           >
             <SectionText style={[styles.modeText, id === mode ? styles.chosen : styles.dimmed]}>{title}</SectionText>
@@ -157,19 +157,20 @@ function CameraControls({ capture, hasQuality }: { capture: Capture; hasQuality:
 }
 
 type PreviewControlsProps = {
-  capture: Capture;
+  story: StoryCapture;
   recipients: number | undefined;
   hasQuality: boolean;
   onFocus: () => void;
 };
 
-function PreviewControls({ capture, recipients, hasQuality, onFocus }: PreviewControlsProps) {
-  const { isBusy, isCallBusy, isFull, isHd, caption } = capture;
+function PreviewControls({ story, recipients, hasQuality, onFocus }: PreviewControlsProps) {
+  const { capture, isFull, isHd, caption } = story;
+  const { isBusy, isCallBusy } = capture;
   const isOff = isBusy || isCallBusy;
   const canSend = !isOff && !isFull && hasQuality;
   const send = () => {
     keyboard.dismiss();
-    void capture.send();
+    void story.send();
   };
   return (
     <>
@@ -182,7 +183,7 @@ function PreviewControls({ capture, recipients, hasQuality, onFocus }: PreviewCo
           value={caption}
           editable={!isOff}
           returnKeyType="done"
-          onChangeText={capture.setCaption}
+          onChangeText={story.setCaption}
           onFocus={onFocus}
           onSubmitEditing={send}
           style={styles.caption}
@@ -201,7 +202,7 @@ function PreviewControls({ capture, recipients, hasQuality, onFocus }: PreviewCo
             capture.camera.file?.kind === 'image' ? 'Отправить фото без сжатия' : 'Отправить видео без сжатия',
           )}
           disabled={isOff}
-          onPress={capture.toggleHd}
+          onPress={story.toggleHd}
           style={styles.hd}
         >
           <SectionText style={[styles.heading, isHd && { color: GREEN }]}>HD</SectionText>

@@ -31,15 +31,13 @@ const NARROWEST = uiSize(230);
 export function ReelRecorder({ confirmLabel, onClose, onRecorded }: ReelRecorderProps) {
   const insets = useScreenInsets();
   const { width, height } = useWindowSize();
-  const capture = useCapture({
-    story: false,
-    count: 0,
-    quality: undefined,
-    qualityError: '',
-    onClose,
-    onReady: (file, _, hold) => onRecorded(file, hold),
-  });
+  const capture = useCapture({ story: false, onClose });
   const { camera, isBusy, isCallBusy, isPreview } = capture;
+  const send = () => {
+    const { file } = camera;
+    if (!file || isCallBusy) return;
+    void capture.handOver(hold => onRecorded({ ...file, caption: '', roundVideo: true }, hold), onClose);
+  };
   const side = Math.min(width - uiSize(72), height - insets.top - insets.bottom - BESIDE_PICTURE, WIDEST);
   return (
     <SequencedModal transparent animationType="fade" onRequestClose={capture.goBack}>
@@ -64,7 +62,7 @@ export function ReelRecorder({ confirmLabel, onClose, onRecorded }: ReelRecorder
                 </Button>
               </View>
               <View style={styles.button}>
-                <Button disabled={isBusy} onPress={() => void capture.send()}>
+                <Button disabled={isBusy} onPress={send}>
                   {confirmLabel ?? t('Отправить')}
                 </Button>
               </View>
