@@ -5,6 +5,7 @@ import type { Attachment } from '@/core/formats/attachment';
 import { ChallengePageOf, isViewer } from '@/features/together/challenge/challenge-panel';
 import { ChallengeLobby } from '@/features/together/challenge/lobby';
 import { keepMedium, type Medium } from '@/features/together/challenge/media/medium';
+import type { ChallengeForm } from '@/features/together/challenge/session/challenge-form';
 import {
   type ChallengeSession,
   useChallengeSession,
@@ -13,6 +14,7 @@ import type { ChallengePageName } from '@/features/together/challenge/session/us
 import { ActivityScreen } from '@/features/together/frame/activity-screen';
 import { ActivityThemeChoices } from '@/features/together/frame/theme-choices';
 import type { TogetherSource } from '@/features/together/recipients/sources';
+import type { ChallengeDraft } from '@/model/activities/challenge/drafts';
 import { type ChallengePacket, encodeChallenge } from '@/model/activities/challenge/packet';
 import {
   challengeLaunch,
@@ -152,14 +154,13 @@ function Page({ page, entries = noEntries, more, medium }: PageProps) {
     authorName: () => 'Дина',
     onClose: () => {},
   });
+  const draft = { ...session.draft, saved: { ...session.draft.saved, ...saved } };
   const shown: ChallengeSession = {
     ...session,
     page,
-    work: false,
-    saved: { ...session.saved, ...saved },
-    targets: () => groups,
-    targetId: 'group:1',
-    ...more?.({ ...session, media: { ...session.media, first: medium } }),
+    draft,
+    destination: { ...session.destination, targetsFrom: () => groups, targetId: 'group:1' },
+    ...more?.({ ...session, draft: { ...draft, media: { ...draft.media, first: medium } } }),
   };
   return (
     <ActivityScreen service="challenge" mediaViewer={isViewer(page)} onBack={() => {}}>
@@ -168,10 +169,14 @@ function Page({ page, entries = noEntries, more, medium }: PageProps) {
   );
 }
 
-const filled = ({ form, media }: ChallengeSession, hasPhoto = true): Partial<ChallengeSession> => ({
+/** With a challenge that is being made. */
+const filled = ({ draft }: ChallengeSession, more: Partial<ChallengeForm> = {}, hasPhoto = true) => ({
   isCreating: true,
-  form: { ...form, title, description, people: people.map(({ publicKey }) => publicKey) },
-  media: hasPhoto ? media : { ...media, first: undefined },
+  draft: {
+    ...draft,
+    form: { ...draft.form, title, description, people: people.map(({ publicKey }) => publicKey), ...more },
+    media: hasPhoto ? draft.media : { ...draft.media, first: undefined },
+  },
 });
 
 const running = play([boris, vera]);
@@ -185,26 +190,28 @@ const pages: readonly PageProps[] = [
   {
     page: 'list',
     entries: begun,
-    more: ({ index, saved: known }) => ({
+    more: ({ index, draft }) => ({
       thread: undefined,
-      saved: {
-        ...known,
-        ...saved,
-        draft: { plan: { title } } as NonNullable<typeof known.draft>,
-        started: index.threads.values().next().value,
+      draft: {
+        ...draft,
+        saved: {
+          ...draft.saved,
+          draft: { plan: { title } } as ChallengeDraft,
+          started: index.threads.values().next().value,
+        },
       },
     }),
   },
-  { page: 'config', more: filled },
-  { page: 'rule', more: filled },
-  { page: 'order', more: session => ({ ...filled(session), form: { ...session.form, people: [anna, vera] } }) },
-  { page: 'first', more: session => filled(session, false) },
+  { page: 'config', more: session => filled(session) },
+  { page: 'rule', more: session => filled(session) },
+  { page: 'order', more: session => filled(session, { people: [anna, vera] }) },
+  { page: 'first', more: session => filled(session, {}, false) },
   { page: 'source', entries: running },
-  { page: 'preview', more: filled },
-  { page: 'retry', more: session => ({ ...filled(session), error: 'Нет соединения' }) },
+  { page: 'preview', more: session => filled(session) },
+  { page: 'retry', more: session => ({ ...filled(session), work: { ...session.work, error: 'Нет соединения' } }) },
   {
     page: 'transfer',
-    more: session => ({ ...filled(session), form: { ...session.form, source: { authorName: 'Вера', title } } }),
+    more: session => filled(session, { source: { authorName: 'Вера', title } }),
   },
   { page: 'thread', entries: running },
   { page: 'thread', entries: answered },

@@ -12,6 +12,7 @@ import { SourcePage } from './panel/source-page';
 import { StepPage, TransferPage } from './panel/step-pages';
 import { ThreadPage } from './panel/thread-page';
 import { ViewerPage } from './panel/viewer-page';
+import { useResumedChallenge } from './session/new-challenge';
 import { type ChallengePanelProps, useChallengeSession } from './session/use-challenge-session';
 import type { ChallengePageName } from './session/use-pages';
 
@@ -41,9 +42,10 @@ const threadPages = {
 /** The challenges of a group, in a window of their own. */
 export function ChallengePanel(props: ChallengePanelProps) {
   const session = useChallengeSession(props);
-  const { page, isBusy, back } = session;
+  useResumedChallenge(session, props.initialRoot);
+  const { page, work, back } = session;
   return (
-    <ActivityWindow service="challenge" mediaViewer={isViewer(page)} busy={isBusy} onBack={back}>
+    <ActivityWindow service="challenge" mediaViewer={isViewer(page)} busy={work.isBusy} onBack={back}>
       <ChallengePageOf session={session} />
     </ActivityWindow>
   );

@@ -6,6 +6,7 @@ import { PhotoFrame } from '../look/photo-frame';
 import { ChallengeRow } from '../look/row';
 import { Words } from '../look/words';
 import { StepStill } from '../media/step-medium';
+import { carryStep } from '../session/new-challenge';
 import { answeredLine, peopleLine, stepLine } from './counts';
 import { SessionPage, type SessionProps, type ThreadProps } from './session-page';
 import { usePaged } from './use-paged';
@@ -57,9 +58,9 @@ export function SelectPage({ session, thread }: ThreadProps) {
 
 /** Into which group it is carried. */
 export function GroupsPage({ session }: ThreadProps) {
-  const { nameOf, playback, targets, targetId, carryTo } = session;
-  const choices = targets();
-  const target = choices.find(({ id }) => id === targetId);
+  const { chat, nameOf, playback, destination } = session;
+  const choices = destination.targetsFrom(chat);
+  const target = choices.find(({ id }) => id === destination.targetId);
   const { selected } = playback;
   return (
     <SessionPage
@@ -73,7 +74,7 @@ export function GroupsPage({ session }: ThreadProps) {
           label: t('Подготовить черновик'),
           primary: true,
           disabled: !target,
-          onPress: () => void carryTo(target!),
+          onPress: () => void carryStep(session, target!),
         },
       ]}
     >
@@ -84,19 +85,21 @@ export function GroupsPage({ session }: ThreadProps) {
 }
 
 /** The groups into which a step can go, of which one is chosen. */
-export function Destinations({ session: { targets, targetId, setTarget } }: SessionProps) {
-  return targets().map(({ id, name, participants, chat }) => (
-    <ChallengeRow
-      key={id}
-      id={`challenge-target-${id}`}
-      title={name}
-      subtitle={peopleLine(participants.length)}
-      leading={<GroupFace name={name} photo={chat.summary?.photo} />}
-      choice="radio"
-      isSelected={id === targetId}
-      onPress={() => setTarget(id)}
-    />
-  ));
+export function Destinations({ session: { chat, destination } }: SessionProps) {
+  return destination
+    .targetsFrom(chat)
+    .map(({ id, name, participants, chat }) => (
+      <ChallengeRow
+        key={id}
+        id={`challenge-target-${id}`}
+        title={name}
+        subtitle={peopleLine(participants.length)}
+        leading={<GroupFace name={name} photo={chat.summary?.photo} />}
+        choice="radio"
+        isSelected={id === destination.targetId}
+        onPress={() => destination.setTarget(id)}
+      />
+    ));
 }
 
 const styles = StyleSheet.create({

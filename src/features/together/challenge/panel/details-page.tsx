@@ -6,6 +6,7 @@ import { useChallengeLook } from '../look/challenge-look';
 import { Glyph } from '../look/glyph';
 import { ChallengeRow } from '../look/row';
 import { Words } from '../look/words';
+import { beginAnswer } from '../session/own-step';
 import { answeredLine } from './counts';
 import { playAction } from './play';
 import { SessionPage, type ThreadProps } from './session-page';
@@ -14,12 +15,17 @@ import { ThreadTabs } from './thread-tabs';
 
 /** What was asked for, by whom and how. */
 export function DetailsPage({ session, thread }: ThreadProps) {
-  const { own, nameOf, open, back, answer } = session;
+  const { own, nameOf, open, back } = session;
   const { relay } = useChallengeLook();
   const { title, description, mode } = thread.root.packet;
   const rules = modeOf(mode);
   const isOwnTurn = canContributeChallenge(thread, own);
-  const take: ChallengeAction = { id: 'challenge-take', label: t('Добавить свой шаг'), primary: true, onPress: answer };
+  const take: ChallengeAction = {
+    id: 'challenge-take',
+    label: t('Добавить свой шаг'),
+    primary: true,
+    onPress: () => beginAnswer(session),
+  };
   const relayAction: ChallengeAction = { id: 'challenge-relay', label: t('Эстафета'), onPress: back };
   const tabActions = [...(isOwnTurn ? [take] : []), playAction(session, !isOwnTurn)];
   return (

@@ -7,12 +7,14 @@ import { ChallengePageHeading } from '../look/heading';
 import { ChallengeNotice } from '../look/notice';
 import { ChallengeRoad } from '../look/road';
 import { Words } from '../look/words';
+import { finishEarly } from '../session/own-step';
 import { answeredLine } from './counts';
 import { SessionPage, type ThreadProps } from './session-page';
 
 /** Asks whether the challenge is to end before everybody has answered. */
 export function FinishPage({ session, thread }: ThreadProps) {
-  const { own, isBusy, back, finish } = session;
+  const { own, back } = session;
+  const { isBusy } = session.work;
   const { finish: dress, paperInk } = useChallengeLook();
   const unit = useUnits();
   const title = t('Завершить раньше?');
@@ -23,7 +25,7 @@ export function FinishPage({ session, thread }: ThreadProps) {
       label: t('Завершить'),
       primary: true,
       disabled: isBusy || !canFinishChallenge(thread, own),
-      onPress: () => void finish(),
+      onPress: () => void finishEarly(session),
     },
   ];
   return (

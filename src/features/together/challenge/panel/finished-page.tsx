@@ -11,6 +11,8 @@ import { PhotoFrame } from '../look/photo-frame';
 import { ChallengeRow } from '../look/row';
 import { Words } from '../look/words';
 import { StepStill } from '../media/step-medium';
+import { carryStep } from '../session/new-challenge';
+import { finishEarly } from '../session/own-step';
 import { Destinations } from './carry-pages';
 import { answeredLine, peopleLine, stepLine } from './counts';
 import { playFrom } from './play';
@@ -18,10 +20,10 @@ import { SessionPage, type SessionProps, type ThreadProps } from './session-page
 
 /** A challenge that has ended: its steps can be seen, and one of them can begin another one elsewhere. */
 export function FinishedPage({ session, thread }: ThreadProps) {
-  const { own, playback, open, finish, isBusy, targets, targetId, carryTo } = session;
+  const { chat, own, playback, open, work, destination } = session;
   const { onward } = useChallengeLook();
-  const choices = targets();
-  const target = choices.find(({ id }) => id === targetId);
+  const choices = destination.targetsFrom(chat);
+  const target = choices.find(({ id }) => id === destination.targetId);
   const isByStep = onward === 'steps';
   const choose: ChallengeAction = {
     id: 'challenge-carry-choose-step',
@@ -35,7 +37,7 @@ export function FinishedPage({ session, thread }: ThreadProps) {
     label: t('Подготовить черновик'),
     primary: !isByStep,
     disabled: !playback.selected || !choices.length,
-    onPress: () => (target ? void carryTo(target) : open('select', 'groups')),
+    onPress: () => (target ? void carryStep(session, target) : open('select', 'groups')),
   };
   return (
     <SessionPage
@@ -60,8 +62,8 @@ export function FinishedPage({ session, thread }: ThreadProps) {
           id="challenge-retry-completion"
           label={t('Завершить')}
           primary
-          disabled={isBusy}
-          onPress={() => void finish()}
+          disabled={work.isBusy}
+          onPress={() => void finishEarly(session)}
         />
       )}
       {!isByStep && (
@@ -130,8 +132,8 @@ function SelectedStep({ session, thread }: ThreadProps) {
 }
 
 /** The group that is chosen, and the way to the others. */
-function Destination({ session: { targets, targetId, open } }: SessionProps) {
-  const target = targets().find(({ id }) => id === targetId);
+function Destination({ session: { chat, destination, open } }: SessionProps) {
+  const target = destination.targetsFrom(chat).find(({ id }) => id === destination.targetId);
   return (
     <ChallengeRow
       id="challenge-carry-destination"

@@ -11,14 +11,16 @@ import { PhotoFrame } from '../look/photo-frame';
 import { ChallengeRow } from '../look/row';
 import { Words } from '../look/words';
 import { StepStill } from '../media/step-medium';
+import { beginChallenge, resumeChallenge } from '../session/new-challenge';
+import { openThread } from '../session/use-challenge-session';
 import { DRAFT_UNREADABLE } from '../session/use-saved-draft';
 import { SessionPage, type SessionProps } from './session-page';
 import { notLaunchedLine, useChallengeUpdates } from './updates';
 
 /** The challenges of a group, and the way to a new one: or to the one that was begun and isn't out yet. */
 export function ListPage({ session }: SessionProps) {
-  const { name, index, saved, openThread } = session;
-  const { draft, started, isUnreadable, isLoading } = saved;
+  const { name, index } = session;
+  const { draft, started, isUnreadable, isLoading } = session.draft.saved;
   const threads = [...index.threads.values()].filter(thread => thread !== started).reverse();
   const [scene, title] = draft
     ? (['draft', t('Сохранённый черновик')] as const)
@@ -31,13 +33,13 @@ export function ListPage({ session }: SessionProps) {
     label: t('Новый челендж'),
     primary: true,
     disabled: isLoading || isUnreadable,
-    onPress: session.begin,
+    onPress: () => beginChallenge(session),
   };
   const resume: ChallengeAction | undefined = draft && {
     id: 'challenge-resume',
     label: t('Продолжить сохранённый челендж'),
     primary: true,
-    onPress: () => session.resume(draft),
+    onPress: () => resumeChallenge(session, draft),
   };
   return (
     <SessionPage session={session} scene={scene} title={title} subtitle={name} actions={[resume ?? begin]}>
@@ -54,7 +56,7 @@ export function ListPage({ session }: SessionProps) {
           id={`challenge-thread-${stepKey(thread.root)}`}
           title={thread.root.packet.title}
           subtitle={stateOf(thread, session.own)}
-          onPress={() => openThread(entryRef(thread.root.entry))}
+          onPress={() => openThread(session, entryRef(thread.root.entry))}
         />
       ))}
     </SessionPage>
@@ -69,7 +71,8 @@ function stateOf(thread: ChallengeThread, own: string): string {
 
 /** One that can't be read can be thrown away as well: else nothing new could ever begin here. */
 function SavedDraft({ session }: SessionProps) {
-  const { chat, saved, isBusy } = session;
+  const { chat, work } = session;
+  const { saved } = session.draft;
   const { draft, started, isUnreadable } = saved;
   if (!draft && !isUnreadable) return null;
   return (
@@ -99,11 +102,11 @@ function SavedDraft({ session }: SessionProps) {
         id="challenge-discard"
         label={t('Очистить')}
         isSmall
-        disabled={isBusy}
+        disabled={work.isBusy}
         onPress={() =>
           showAlert(t('Удалить черновик?'), t('То, что уже отправлено, останется в чате.'), [
             { text: t('Отмена'), style: 'cancel' },
-            { text: t('Очистить'), style: 'destructive', onPress: () => void session.discard() },
+            { text: t('Очистить'), style: 'destructive', onPress: () => void work.perform(saved.remove) },
           ])
         }
       />

@@ -14,7 +14,8 @@ import { AT_ONCE, usePaged } from './use-paged';
 
 /** Who takes part, and in which order. The user is always the first. */
 export function OrderPage({ session }: SessionProps) {
-  const { form, isLocked, participants, own, back, edit } = session;
+  const { isLocked, participants, own, back } = session;
+  const { form, edit } = session.draft;
   const { people, mode } = form;
   const [isOrdering, setOrdering] = useState(people.length > 1 && mode === 'ordered');
   const [query, setQuery] = useState('');
@@ -89,7 +90,8 @@ export function OrderPage({ session }: SessionProps) {
 }
 
 function Order({ session }: SessionProps) {
-  const { form, isLocked, nameOf, photoOf, edit } = session;
+  const { isLocked, nameOf, photoOf } = session;
+  const { form, edit } = session.draft;
   const { people } = form;
   const { ink, muted } = useChallengeLook();
   const { shown, place: first, pager } = usePaged(people, 'challenge-order');

@@ -9,6 +9,7 @@ import { RailRow } from '../look/rail';
 import { ChallengeSurface } from '../look/surface';
 import { Words } from '../look/words';
 import { StepStill } from '../media/step-medium';
+import { beginAnswer } from '../session/own-step';
 import { playFrom } from './play';
 import type { ThreadProps } from './session-page';
 
@@ -22,7 +23,7 @@ type ParticipantProps = ThreadProps & {
 
 /** Somebody's place in a challenge, with their step. */
 export function Participant({ session, thread, person, place, asksInRow }: ParticipantProps) {
-  const { chat, own, nameOf, photoOf, answer, isBusy } = session;
+  const { chat, own, nameOf, photoOf, work } = session;
   const { relay } = useChallengeLook();
   const name = nameOf(person);
   const isDone = place !== undefined;
@@ -60,8 +61,8 @@ export function Participant({ session, thread, person, place, asksInRow }: Parti
       }
       isWaiting={!isDone && !isOwnTurn}
       isSelected={isOwnTurn}
-      disabled={isBusy}
-      onPress={isDone ? () => playFrom(session, place, false) : isOwnTurn ? answer : undefined}
+      disabled={work.isBusy}
+      onPress={isDone ? () => playFrom(session, place, false) : isOwnTurn ? () => beginAnswer(session) : undefined}
     >
       {turn === 'below' && (
         <View style={styles.below}>

@@ -9,6 +9,7 @@ import { useChallengeLook, useUnits } from '../look/challenge-look';
 import { ChallengeRoad } from '../look/road';
 import { Words } from '../look/words';
 import { hasAnswered } from '../sending/send-challenge';
+import { beginAnswer } from '../session/own-step';
 import { answeredLine } from './counts';
 import { Participant } from './participant';
 import { playAction } from './play';
@@ -20,7 +21,8 @@ const SHORT_LIST = 8;
 
 /** Who has answered, and whose turn it is. */
 export function RelayPage({ session, thread }: ThreadProps) {
-  const { own, isBusy, answer } = session;
+  const { own, work } = session;
+  const answer = () => beginAnswer(session);
   const { relay } = useChallengeLook();
   const { contributions, participants, root } = thread;
   const isOwnTurn = canContributeChallenge(thread, own);
@@ -45,7 +47,7 @@ export function RelayPage({ session, thread }: ThreadProps) {
             id="challenge-take"
             label={t('Добавить шаг')}
             icon="camera"
-            disabled={isBusy}
+            disabled={work.isBusy}
             onPress={answer}
           />
         )

@@ -8,11 +8,13 @@ import { ChallengeSurface } from '../look/surface';
 import { Words } from '../look/words';
 import { OwnMedium } from '../media/own-medium';
 import { StepStill } from '../media/step-medium';
+import { sendStep } from '../session/own-step';
 import { SessionPage, type SessionProps } from './session-page';
 
 /** Not all messages have gone out. */
 export function RetryPage({ session }: SessionProps) {
-  const { media, isLocked, isExampleDue, leave, send } = session;
+  const { isLocked, leave } = session;
+  const { media, isExampleDue } = session.draft;
   const { notices } = useChallengeLook();
   const title = t('Отправка прервана');
   const canGoOn = (!!media.first || isLocked) && !isExampleDue;
@@ -26,7 +28,7 @@ export function RetryPage({ session }: SessionProps) {
           id: 'challenge-resume-send',
           label: t('Продолжить отправку'),
           primary: true,
-          onPress: () => (canGoOn ? void send() : leave('retry')),
+          onPress: () => (canGoOn ? void sendStep(session) : leave('retry')),
         },
       ]}
     >
@@ -42,7 +44,9 @@ export function RetryPage({ session }: SessionProps) {
   );
 }
 
-function SavedStep({ session: { chat, media, saved, isCreating, isLocked, leave } }: SessionProps) {
+function SavedStep({ session }: SessionProps) {
+  const { chat, isCreating, isLocked, leave } = session;
+  const { media, saved } = session.draft;
   const { step, accent, primaryInk } = useChallengeLook();
   const unit = useUnits();
   const hasStep = !!media.first || isLocked;

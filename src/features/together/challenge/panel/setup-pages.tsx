@@ -11,6 +11,7 @@ import { PhotoFrame } from '../look/photo-frame';
 import { ChallengeRow, SetupIcon } from '../look/row';
 import { Words } from '../look/words';
 import { OwnMedium } from '../media/own-medium';
+import { pickStep } from '../session/own-step';
 import { peopleLine } from './counts';
 import { GoneNote, SessionPage, type SessionProps } from './session-page';
 
@@ -26,7 +27,8 @@ const SHOWN_PEOPLE = 4;
 
 /** What a new challenge needs before its first step. */
 export function ConfigPage({ session }: SessionProps) {
-  const { name, form, isLocked, nameOf, photoOf, open, edit } = session;
+  const { name, isLocked, nameOf, photoOf, open } = session;
+  const { form, edit } = session.draft;
   const { id, setup } = useChallengeLook();
   const unit = useUnits();
   const { people, title, description, mode } = form;
@@ -93,7 +95,9 @@ export function ConfigPage({ session }: SessionProps) {
 
 /** What people are to do. */
 export function RulePage({ session }: SessionProps) {
-  const { form, isLocked, isBusy, media, edit, back, pick } = session;
+  const { isLocked, back } = session;
+  const { isBusy } = session.work;
+  const { form, media, edit } = session.draft;
   return (
     <SessionPage
       session={session}
@@ -139,7 +143,7 @@ export function RulePage({ session }: SessionProps) {
           )
         }
         disabled={isLocked || isBusy}
-        onPress={() => void pick('gallery', 'example')}
+        onPress={() => void pickStep(session, 'gallery', 'example')}
       />
       {media.example && (
         <ChallengeButton

@@ -9,6 +9,7 @@ import { ChallengeSurface } from '../look/surface';
 import type { MediumSource } from '../media/medium';
 import { OwnMedium } from '../media/own-medium';
 import { StepStill } from '../media/step-medium';
+import { pickStep, useTakenStep } from '../session/own-step';
 import { SessionPage, type SessionProps } from './session-page';
 import { taskOf } from './step-pages';
 import { useChallengeUpdates } from './updates';
@@ -22,6 +23,7 @@ const sources: readonly { source: MediumSource; title: string; icon: IconName }[
 /** From where the photo or video of a step comes. */
 export function SourcePage({ session }: SessionProps) {
   useChallengeUpdates(session);
+  useTakenStep(session);
   return (
     <SessionPage session={session} scene="source" title={t('Добавить свой шаг')} subtitle={taskOf(session)}>
       <Above session={session} />
@@ -31,8 +33,9 @@ export function SourcePage({ session }: SessionProps) {
 }
 
 /** What there is already: the photo that is replaced, the example, or what the last one did. */
-function Above({ session: { chat, media, thread } }: SessionProps) {
+function Above({ session: { chat, draft, thread } }: SessionProps) {
   const { photo } = usePlace();
+  const { media } = draft;
   const step = thread?.example ?? thread?.contributions.at(-1);
   if (!photo || !(media.first || step)) return null;
   return (
@@ -42,7 +45,7 @@ function Above({ session: { chat, media, thread } }: SessionProps) {
   );
 }
 
-function Sheet({ session: { isBusy, pick } }: SessionProps) {
+function Sheet({ session }: SessionProps) {
   const { line, sources: dress } = useChallengeLook();
   const { side } = usePlace();
   const unit = useUnits();
@@ -58,8 +61,8 @@ function Sheet({ session: { isBusy, pick } }: SessionProps) {
           title={t(title)}
           leading={<Glyph name={icon} />}
           isCompact={dress.isCompact}
-          disabled={isBusy}
-          onPress={() => void pick(source)}
+          disabled={session.work.isBusy}
+          onPress={() => void pickStep(session, source)}
         />
       ))}
     </View>

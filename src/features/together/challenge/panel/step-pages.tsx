@@ -12,16 +12,20 @@ import { ChallengeSurface } from '../look/surface';
 import { Words } from '../look/words';
 import { OwnMedium } from '../media/own-medium';
 import { StepStill } from '../media/step-medium';
+import { settleInTarget } from '../session/new-challenge';
+import { pickStep, sendStep } from '../session/own-step';
 import type { ChallengeSession } from '../session/use-challenge-session';
 import { GoneNote, SessionPage, type SessionProps } from './session-page';
 
 /** What people are asked to do. */
-export const taskOf = ({ isCreating, form, thread }: ChallengeSession): string | undefined =>
-  (isCreating && form.description.trim()) || thread?.root.packet.description;
+export const taskOf = ({ isCreating, draft, thread }: ChallengeSession): string | undefined =>
+  (isCreating && draft.form.description.trim()) || thread?.root.packet.description;
 
 /** The user's own step: the first one of a new challenge, or an answer. */
 export function StepPage({ session }: SessionProps) {
-  const { page, media, form, isCreating, isLocked, isExampleDue, isBusy, edit, open, pick, send } = session;
+  const { page, isCreating, isLocked, open } = session;
+  const { isBusy } = session.work;
+  const { media, form, isExampleDue, edit } = session.draft;
   const { step } = useChallengeLook();
   const isPreview = page === 'preview';
   const hasStep = !!media.first || isLocked;
@@ -53,7 +57,7 @@ export function StepPage({ session }: SessionProps) {
           primary: true,
           disabled: isExampleDue || !!over,
           isUnmarked: !hasStep,
-          onPress: () => (hasStep ? void send() : open('source')),
+          onPress: () => (hasStep ? void sendStep(session) : open('source')),
         },
       ]}
     >
@@ -72,7 +76,7 @@ export function StepPage({ session }: SessionProps) {
             label={t('Галерея')}
             primary
             disabled={isBusy}
-            onPress={() => void pick('gallery', 'example')}
+            onPress={() => void pickStep(session, 'gallery', 'example')}
           />
         </>
       )}
@@ -96,7 +100,7 @@ export function StepPage({ session }: SessionProps) {
             disabled={isBusy}
             isShared
             isSmall
-            onPress={() => void pick('gallery')}
+            onPress={() => void pickStep(session, 'gallery')}
           />
         </View>
       )}
@@ -107,7 +111,9 @@ export function StepPage({ session }: SessionProps) {
 
 /** The photo or video, and on it what takes another one. */
 function StepMedium({ session }: SessionProps) {
-  const { page, chat, media, saved, isLocked, isBusy, open } = session;
+  const { page, chat, isLocked, open } = session;
+  const { isBusy } = session.work;
+  const { media, saved } = session.draft;
   const { step } = useChallengeLook();
   const isOwn = !!media.first && !isLocked;
   return (
@@ -174,9 +180,10 @@ function EmptyFrame({ disabled, onPress }: { disabled: boolean; onPress: () => v
 
 /** A step that was carried on, before a challenge begins with it in another group. */
 export function TransferPage({ session }: SessionProps) {
-  const { media, form, targets, targetId, settle } = session;
+  const { chat, destination } = session;
+  const { media, form } = session.draft;
   const { step } = useChallengeLook();
-  const target = targets().find(({ id }) => id === targetId);
+  const target = destination.targetsFrom(chat).find(({ id }) => id === destination.targetId);
   const name = target?.name ?? t('Общий чат');
   return (
     <SessionPage
@@ -190,7 +197,7 @@ export function TransferPage({ session }: SessionProps) {
           label: t('Выбрать участников'),
           primary: true,
           disabled: !target,
-          onPress: settle,
+          onPress: () => settleInTarget(session),
         },
       ]}
     >

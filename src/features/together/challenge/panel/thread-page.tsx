@@ -3,6 +3,7 @@ import { t } from '@/core/i18n/language';
 import { stepAuthor, stepKey } from '@/model/activities/chat-steps';
 import type { ChallengeAction } from '../look/button';
 import { ChallengeNotice } from '../look/notice';
+import { takeUpChallenge } from '../session/new-challenge';
 import { FinishedPage } from './finished-page';
 import { RelayPage } from './relay-page';
 import { SessionPage, type ThreadProps } from './session-page';
@@ -10,7 +11,8 @@ import { SessionPage, type ThreadProps } from './session-page';
 /** A challenge of the group: who has answered, and whose turn it is; at its end the steps that can be carried on. */
 export function ThreadPage(props: ThreadProps) {
   const { session, thread } = props;
-  const { own, saved, takeUp } = session;
+  const { own } = session;
+  const { saved } = session.draft;
   const [known, setKnown] = useState<string>();
   if (!thread.incomplete || known === stepKey(thread.root)) {
     return thread.completed ? <FinishedPage {...props} /> : <RelayPage {...props} />;
@@ -23,7 +25,7 @@ export function ThreadPage(props: ThreadProps) {
         label: t('Продолжить подготовку'),
         primary: true,
         disabled: saved.isLoading || !!saved.draft,
-        onPress: () => void takeUp(thread),
+        onPress: () => void takeUpChallenge(session, thread),
       }
     : {
         id: 'challenge-view-history',
