@@ -1,5 +1,7 @@
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { assertFilesFit } from '@/account/backup/files-fit';
+import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { dateAndTime } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
 import { Button } from '@/ui/kit/controls/button';
@@ -9,10 +11,10 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useBackRequest } from '@/ui/kit/windows/back-request';
 import { colors } from '@/ui/theme/themed-styles';
 import { RevealedNotice } from '../look/notices';
-import { SecretField } from '../look/secret-field';
-import { type BackupProgress, type ProfileBackupState, useProfileBackup } from './use-profile-backup';
-
-const SHORTEST_PASSWORD = 10;
+import { CreateBackup } from './create-backup';
+import { RestoreBackup } from './restore-backup';
+import { type BackupProgress, useBackupWork } from './use-backup-work';
+import { useLastBackup } from './use-last-backup';
 
 type ProfileBackupProps = {
   restoreOnly?: boolean;
@@ -22,11 +24,23 @@ type ProfileBackupProps = {
 
 /** Saves the whole profile to a file, and brings one back. With `restoreOnly` for somebody who has no profile here yet. */
 export function ProfileBackup({ restoreOnly = false, onHeld }: ProfileBackupProps) {
-  const backup = useProfileBackup(restoreOnly);
-  const { step, created, isOnCall, isDisabled, progress, notice } = backup;
+  const [step, setStep] = useState<'choose' | 'create' | 'restore'>(restoreOnly ? 'restore' : 'choose');
+  const [created, noteBackup] = useLastBackup(!restoreOnly);
+  const work = useBackupWork();
+  const { isOnCall, isDisabled, progress, notice } = work;
+  const go = (next: typeof step) => {
+    work.say('');
+    setStep(next);
+  };
+  /** Whoever has more files than a backup holds hears of it before choosing a password. */
+  const create = () =>
+    work.run(async () => {
+      await assertFilesFit(await nativeProfile.getIdentity());
+      setStep('create');
+    });
   const canLeave = !restoreOnly && step !== 'choose';
   const isHeld = progress !== undefined && !progress.cancel;
-  useBackRequest(isHeld || canLeave, () => isDisabled || backup.change());
+  useBackRequest(isHeld || canLeave, () => isDisabled || go('choose'));
   useEffect(() => onHeld?.(isHeld), [isHeld, onHeld]);
   return (
     <View style={g.card}>
@@ -55,20 +69,20 @@ export function ProfileBackup({ restoreOnly = false, onHeld }: ProfileBackupProp
       )}
       {step === 'choose' && (
         <>
-          <Button compact disabled={isDisabled} onPress={backup.create}>
+          <Button compact disabled={isDisabled} onPress={create}>
             {t('Создать резервную копию')}
           </Button>
-          <Button compact secondary disabled={isDisabled} onPress={() => backup.change('restore')}>
+          <Button compact secondary disabled={isDisabled} onPress={() => go('restore')}>
             {t('Восстановить из копии')}
           </Button>
         </>
       )}
-      {step === 'create' && <CreateStep backup={backup} />}
-      {step === 'restore' && <RestoreStep backup={backup} />}
+      {step === 'create' && <CreateBackup work={work} onSaved={noteBackup} />}
+      {step === 'restore' && <RestoreBackup work={work} />}
       {progress && <Progress progress={progress} />}
       <RevealedNotice notice={notice} />
       {canLeave && !progress && (
-        <Button compact secondary disabled={isDisabled} onPress={() => backup.change()}>
+        <Button compact secondary disabled={isDisabled} onPress={() => go('choose')}>
           {t('Назад')}
         </Button>
       )}
@@ -78,105 +92,6 @@ export function ProfileBackup({ restoreOnly = false, onHeld }: ProfileBackupProp
 
 /** The backup as the settings show it. */
 export const NativeBackupEntry = ProfileBackup;
-
-function CreateStep({ backup }: { backup: ProfileBackupState }) {
-  const { password, repeated, prepared, isHandedOver, isBusy, isDisabled } = backup;
-  if (prepared) {
-    return (
-      <>
-        <SectionText style={g.body}>
-          {t('Файл зашифрован и готов. Сохраните его в «Файлы» или на другой носитель.')}
-        </SectionText>
-        {prepared.missing.size > 0 && (
-          <SectionText accessibilityLiveRegion="polite" style={g.small}>
-            {t(
-              'В копии нет файлов, которые пропали с устройства или ещё не отправлены: {0}. Если чужие файлы нужны, попросите прислать их ещё раз.',
-              [[...prepared.missing].map(([chat, files]) => `${chat} (${files})`).join(', ')],
-            )}
-          </SectionText>
-        )}
-        <Button compact disabled={isDisabled} onPress={backup.save}>
-          {t('Сохранить копию…')}
-        </Button>
-        {isHandedOver && (
-          <SectionText accessibilityLiveRegion="polite" style={g.small}>
-            {t('Копия передана системе. Проверьте, что файл сохранился, прежде чем удалять данные или менять телефон.')}
-          </SectionText>
-        )}
-      </>
-    );
-  }
-  const isComplete = password.length >= SHORTEST_PASSWORD && repeated !== '';
-  return (
-    <>
-      <SecretField
-        label={t('Пароль резервной копии')}
-        placeholder={t('Пароль — от 10 символов')}
-        value={password}
-        onChange={backup.setPassword}
-        disabled={isDisabled}
-      />
-      <SecretField
-        label={t('Повторите пароль')}
-        placeholder={t('Повторите пароль')}
-        value={repeated}
-        onChange={backup.setRepeated}
-        disabled={isDisabled}
-      />
-      <Button compact disabled={isDisabled || !isComplete} onPress={backup.prepare}>
-        {t(isBusy ? 'Готовим копию…' : 'Подготовить файл')}
-      </Button>
-    </>
-  );
-}
-
-function RestoreStep({ backup }: { backup: ProfileBackupState }) {
-  const { password, picked, inspected, isBusy, isDisabled } = backup;
-  if (inspected) {
-    const { name, contacts } = inspected.data;
-    return (
-      <>
-        <SectionText style={g.body}>{t('Профиль «{0}». Контактов: {1}.', [name, contacts])}</SectionText>
-        <SectionText style={g.small}>
-          {t(
-            'Восстановление доступно в пустом профиле. Существующие контакты и переписка не заменяются. После восстановления приложение перезапустится.',
-          )}
-        </SectionText>
-        <SectionText style={g.small}>
-          {t(
-            'Личная переписка вернётся такой, какой была в день копии, — с сообщениями, которые с тех пор удалили у всех.',
-          )}
-        </SectionText>
-        <Button compact disabled={isDisabled} onPress={backup.restore}>
-          {t(isBusy ? 'Восстанавливаем…' : 'Восстановить профиль')}
-        </Button>
-        <Button compact secondary disabled={isDisabled} onPress={() => backup.change('restore')}>
-          {t('Выбрать другой файл')}
-        </Button>
-      </>
-    );
-  }
-  return (
-    <>
-      <SectionText style={g.small}>
-        {t('Выберите файл .roda и введите его пароль. Сначала проверим копию, затем предложим восстановление.')}
-      </SectionText>
-      <Button compact secondary disabled={isDisabled} onPress={backup.pick}>
-        {picked?.name ?? t('Выберите файл резервной копии.')}
-      </Button>
-      <SecretField
-        label={t('Пароль для восстановления')}
-        placeholder={t('Пароль копии')}
-        value={password}
-        onChange={backup.setPassword}
-        disabled={isDisabled}
-      />
-      <Button compact disabled={isDisabled || !picked || !password} onPress={backup.open}>
-        {t(isBusy && picked ? 'Проверяем копию…' : 'Проверить копию')}
-      </Button>
-    </>
-  );
-}
 
 function Progress({ progress: { share, cancel } }: { progress: BackupProgress }) {
   const percent = Math.floor(100 * share);
