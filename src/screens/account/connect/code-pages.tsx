@@ -120,61 +120,6 @@ function IssuedCode({ connect, item, code }: PageProps & { item: ContactCodeItem
   );
 }
 
-/** For the code that somebody else has made: whose it is comes first, then the contact. */
-export function ReceivePage({ connect }: PageProps) {
-  const { input, preview, isBusy } = connect;
-  const canCheck = !isBusy && input.trim() !== '' && !connect.required;
-  return (
-    <>
-      <Art kind="code" width={170} />
-      <SectionText matchIos accessibilityRole="header" style={entry.title}>
-        {t('У меня есть код приглашения')}
-      </SectionText>
-      <SectionText matchIos style={looks.detail}>
-        {t('Вставьте код, который вам прислал ваш знакомый')}
-      </SectionText>
-      <SectionTextInput
-        matchIos
-        accessibilityLabel={t('Код приглашения')}
-        placeholder="XXXX-XXXX-XXXX-XXXX"
-        placeholderTextColor={colors.muted}
-        value={input}
-        onChangeText={connect.edit}
-        onSubmitEditing={() => canCheck && connect.checkCode()}
-        maxLength={100}
-        autoCapitalize="characters"
-        autoCorrect={false}
-        editable={!isBusy}
-        style={entry.input}
-      />
-      <InvitationButton warm secondary strongSecondary disabled={isBusy} onPress={connect.pasteCode}>
-        {t('Вставить код')}
-      </InvitationButton>
-      <InvitationButton warm disabled={!canCheck} onPress={connect.checkCode}>
-        {t('Проверить код')}
-      </InvitationButton>
-      {preview && (
-        <View style={[g.card, styles.card]}>
-          <SectionText matchIos accessibilityRole="header" style={g.heading}>
-            {preview.name}
-          </SectionText>
-          <SectionText matchIos style={entry.small}>
-            {t('Аккаунт: {0}', [preview.login])}
-          </SectionText>
-          <SectionText matchIos style={looks.detail}>
-            {preview.isContact
-              ? t('Вы уже добавили этого человека.')
-              : t('Проверьте имя. После добавления вы появитесь в контактах друг у друга.')}
-          </SectionText>
-          <InvitationButton warm disabled={isBusy} onPress={connect.claimCode}>
-            {preview.isContact ? t('Открыть разговор') : t('Добавить')}
-          </InvitationButton>
-        </View>
-      )}
-    </>
-  );
-}
-
 function Hero({ eyebrow, title, detail }: { eyebrow: string; title: string; detail: string }) {
   return (
     <View style={styles.hero}>
@@ -193,7 +138,7 @@ function Hero({ eyebrow, title, detail }: { eyebrow: string; title: string; deta
 
 type ArtKind = 'invite' | 'code';
 
-function Art({ kind, width }: { kind: ArtKind; width: number }) {
+export function Art({ kind, width }: { kind: ArtKind; width: number }) {
   // One theme has a pale purple, for its dark bars: on paper nobody would see it.
   const isPale = warmContrastRatio(colors.purple, colors.surface) < 2;
   return (

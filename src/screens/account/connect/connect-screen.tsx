@@ -9,10 +9,11 @@ import { AccountPanel } from '../entry/account-panel';
 import { useContactEntryTheme } from '../look/entry-look';
 import { NoticeLine } from '../look/notices';
 import { WarmContactEntry } from '../look/warm-entry';
-import { MenuPage, ReceivePage, SharePage } from './code-pages';
+import { MenuPage, SharePage } from './code-pages';
 import { ConnectHead } from './connect-head';
 import { ConnectScreen as LinkInvitation } from './link-invitation';
 import { AccountRequired, OpenCodes } from './open-codes';
+import { ReceivePage } from './receive-page';
 import { useAccountConnect } from './use-account-connect';
 
 /** Where two people find each other. */

@@ -2,10 +2,8 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { codeList } from '@/account/invitations/code-list';
 import {
   type CodePeer,
-  type CodePreview,
   type ContactCodeItem,
   readAcceptedPeer,
-  readCodePreview,
   readContactCode,
 } from '@/account/invitations/contact-code';
 import { processAccountInvitations } from '@/account/invitations/invitation-progress';
@@ -23,8 +21,6 @@ import { shareInvitation } from '../look/invitation-texts';
 /** The faces of the screen. "legacy" is an invitation link that was sent earlier. */
 export type ConnectFace = 'menu' | 'share' | 'receive' | 'account' | 'legacy';
 
-const LONGEST_CODE = 100;
-
 export type AccountConnect = ReturnType<typeof useAccountConnect>;
 
 /** The account's contact codes, and what people do with them. */
@@ -34,7 +30,6 @@ export function useAccountConnect({ settings, onReady }: Pick<ConnectScreenProps
   const [screen, setScreen] = useState<ConnectFace>('menu');
   const [issued, setIssued] = useState<ContactCodeItem>();
   const [input, setInput] = useState('');
-  const [preview, setPreview] = useState<CodePreview>();
   const [legacy, setLegacy] = useState(false);
   const [error, sayError] = useNotice();
   const [notice, setNotice] = useState('');
@@ -68,12 +63,7 @@ export function useAccountConnect({ settings, onReady }: Pick<ConnectScreenProps
   const go = (face: ConnectFace) => {
     sayError('');
     setNotice('');
-    setPreview(undefined);
     setScreen(face);
-  };
-  const edit = (code: string) => {
-    setInput(code.slice(0, LONGEST_CODE));
-    setPreview(undefined);
   };
   const decide = async (id: string, accept: boolean) => {
     const client = await codeList.client();
@@ -87,8 +77,14 @@ export function useAccountConnect({ settings, onReady }: Pick<ConnectScreenProps
   };
 
   return {
+    displayName,
     screen,
     go,
+    /** Leaves what is said. */
+    turnTo: setScreen,
+    run,
+    tell: setNotice,
+    openPeer,
     items,
     issued:
       issued && !isIssuedOver
@@ -96,9 +92,9 @@ export function useAccountConnect({ settings, onReady }: Pick<ConnectScreenProps
         : undefined,
     legacy,
     joined,
+    /** The code of somebody else, as far as it is typed. It stays while people look at another page. */
     input,
-    edit,
-    preview,
+    setInput,
     required: hasAccount === false,
     error: error ?? (pollError ? { text: pollError, id: 0 } : undefined),
     notice,
@@ -136,27 +132,6 @@ export function useAccountConnect({ settings, onReady }: Pick<ConnectScreenProps
       setNotice('');
       shareInvitation(text).catch(failure => sayError(failureText(failure)));
     },
-    pasteCode: () =>
-      run(async () => {
-        const text = (await clipboard.getText()).trim();
-        if (!text) throw new Error('Код не вставился. Скопируйте его ещё раз или введите сами.');
-        edit(text);
-      }),
-    checkCode: () =>
-      run(async () => {
-        const client = await codeList.client();
-        setPreview(readCodePreview(await client.previewContactCode(input)));
-      }),
-    claimCode: () =>
-      run(async () => {
-        const client = await codeList.client();
-        const { state, peer } = readContactCode(await client.claimContactCode(input, displayName));
-        edit('');
-        await codeList.refresh();
-        if (state !== 'accepted' || !peer) setNotice('Запрос отправлен. Ждём подтверждения близкого.');
-        else if (preview?.isContact) await openPeer(peer);
-        else setScreen('menu');
-      }),
     acceptPeer: (id: string) =>
       run(async () => {
         const peer = await decide(id, true);
