@@ -81,7 +81,7 @@ export type GroupHistoryRecord = {
   deletionCursor?: number;
   deletions?: readonly GroupDeletionMarker[];
   history?: GroupHistoryCursor;
-  /** Own messages that the server has, and of which sealed copies may still lie in the outbox. */
+  /** Own messages that the server has, and whose wires may still lie here. */
   sentOutbox?: readonly string[];
   /** The membership is over, and this record is never read again. */
   retired?: true;

@@ -55,12 +55,12 @@ export class BegunFiles {
   }
 
   /** Until `forget` the next run takes care of the file, if this one doesn't get to it. */
-  async note(messageId: string): Promise<void> {
-    await this.change(others => [...others, messageId], messageId);
+  note(messageId: string): Promise<void> {
+    return this.change(ids => [...new Set([...ids, messageId])]);
   }
 
-  async forget(messageId: string): Promise<void> {
-    await this.change(others => others, messageId);
+  forget(messageId: string): Promise<void> {
+    return this.change(ids => ids.filter(id => id !== messageId));
   }
 
   /** Removes what earlier runs have left, once. */
@@ -84,9 +84,9 @@ export class BegunFiles {
     this.isCleared = true;
   }
 
-  private async change(update: (others: string[]) => string[], messageId: string): Promise<void> {
-    await this.chat.hub.storage.change(this.key, text => {
-      const ids = update(parseIds(text).filter(id => id !== messageId));
+  private change(update: (ids: string[]) => string[]): Promise<void> {
+    return this.chat.hub.storage.change(this.key, text => {
+      const ids = update(parseIds(text));
       return ids.length ? JSON.stringify(ids) : null;
     });
   }

@@ -155,8 +155,7 @@ export class GroupOutbox {
     const { chat, told } = this;
     if (!told || isStillWaiting(chat, told.id)) return;
     this.told = undefined;
-    if (chat.error !== told.text) return;
-    chat.say('');
+    chat.takeBack(told.text);
     chat.hub.emit();
   }
 }

@@ -87,7 +87,7 @@ export class OutgoingPlaces {
     return intent;
   }
 
-  /** The same for whoever knows nothing of the group's people but their stays. */
+  /** The same for what an earlier run has begun: `epochs` are the stays of those who were in the group then. */
   reserve(lane: SendLane, { epochs, ...begun }: Partial<BegunMessage>): OutgoingIntent {
     if (!epochs) return this.take(lane, begun);
     const known = new Set(epochs);

@@ -169,7 +169,7 @@ function sendFromComposer(
 
 /** A video that leaves as soon as it is stored needn't be read again for that. One at a time: it is large. */
 function holdForUpload(
-  chat: GroupConversation,
+  chat: GroupCore,
   { id, secureCheckpoint }: GroupMessage,
   { kind, roundVideo, digest }: Attachment,
   bytes: Uint8Array,

@@ -11,8 +11,8 @@ export type SendingChat = GroupCore & {
   readonly outbox: GroupOutbox;
   readonly sentWires: SentWires;
   readonly openedFiles: OpenedFiles;
-  /** What people read went wrong last. */
-  readonly error: string;
 
+  /** All is well again, if nothing else has gone wrong since. */
+  takeBack(text: string): void;
   assertMediaProfile(): void;
 };

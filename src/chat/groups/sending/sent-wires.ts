@@ -2,10 +2,7 @@ import type { GroupCore } from '../conversation/group-core';
 import { removeSentWire, removeWaitingWire } from './waiting-wires';
 import type { OrdinaryWire } from './wire-records';
 
-/**
- * The wires of own messages that the server has. The history names them until they are removed: of a killed app the next one
- * does that.
- */
+/** The wires of own messages that the server has. The history names them until they are removed, at the latest after a restart. */
 export class SentWires {
   private readonly messages = new Set<string>();
 

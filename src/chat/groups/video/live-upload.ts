@@ -4,7 +4,7 @@ import { encodeMediaBase64, hex } from '@/core/crypto/codecs';
 import { partCount } from '@/core/formats/attachment-limits';
 import { statusOf } from '@/net/api/client/request-errors';
 import { requireTaken } from '../../media/transfer/part-exchange';
-import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import { assertLegacyWritable } from '../sending/wire';
 import type { GroupVideoReservation } from '../sending/wire-records';
 import { archivePartOf } from '../upload/archive-part';
@@ -20,7 +20,7 @@ export class LiveVideoUpload {
   private isLive = false;
 
   constructor(
-    private readonly chat: GroupConversation,
+    private readonly chat: GroupCore,
     private readonly maximum: number,
     private readonly signal: AbortSignal,
     private readonly check: () => void,
