@@ -33,7 +33,13 @@ export async function signIn(person: Pick<Identity, 'publicKey' | 'secretKey'>, 
     [`roda.server-access.v1:${identity.publicKey}`, sealed({ url })],
   ]);
   const { publicKey } = identity;
-  hub = { identity: await getIdentity(), publicKey, blocked: new Set(), dialogs: new Map() } as unknown as Messenger;
+  hub = {
+    identity: await getIdentity(),
+    publicKey,
+    blocked: new Set(),
+    dialogs: new Map(),
+    calls: {},
+  } as unknown as Messenger;
 }
 
 /** Publishes photos as statuses, of which this device then has nothing. */

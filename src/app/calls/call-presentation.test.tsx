@@ -4,6 +4,8 @@ import { Text } from 'react-native';
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { CallState } from '@/calls/state/call-state';
 import { togetherCallPresentation } from '@/calls/state/together-call';
+import { DeviceCalls } from '@/chat/personal/calls/device-calls';
+import type { Dialog } from '@/chat/personal/messenger/dialog';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { applyLanguage } from '@/core/i18n/language';
 import { person } from '@/model/contacts/contacts.fixture';
@@ -28,7 +30,9 @@ let hub: Messenger;
 const changeCall = (call: Partial<CallState>) =>
   act(async () => {
     const dialog = hub.dialogs.get(boris.publicKey)!;
-    dialog.call = { ...dialog.call, ...call };
+    const before = dialog.call;
+    dialog.call = { ...before, ...call };
+    hub.calls.note(boris.publicKey, before, dialog.call);
     source.change();
   });
 const back = () => act(async () => void document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' })));
@@ -38,16 +42,18 @@ const isCovered = () => source.current().chatCovered;
 beforeEach(() => {
   const call: CallState = { phase: 'incoming', session: 'a', voice: true, incoming: true };
   const dialog = { contact: boris, call, conversation: { calls }, audioBlocked: false };
+  const dialogs = new Map([[boris.publicKey, dialog as unknown as Dialog]]);
   hub = {
     publicKey: 'anna',
     goneContacts: new Map(),
-    active: boris.publicKey,
-    dialogs: new Map([[boris.publicKey, dialog]]),
+    calls: new DeviceCalls(dialogs),
+    dialogs,
     hangup: vi.fn(async () => {
       throw new Error('Нет связи с сервером · пробуем снова');
     }),
     dismissBusy: vi.fn(),
   } as unknown as Messenger;
+  hub.calls.enter(boris.publicKey);
   source = createMessengerSource({ hub });
 });
 afterEach(() => {
@@ -83,7 +89,6 @@ test('a call stays in sight while it rings, can be made small later, and comes b
   await press('Вернуться к звонку');
   expect(isCovered()).toBe(true);
   await press('Свернуть');
-  Object.assign(hub, { active: undefined, busyFeedback: { peer: boris.publicKey, session: 'a' } });
   await changeCall({ phase: 'ended', endReason: 'cancelled' });
   expect(isCovered()).toBe(true);
   // Its window opens some frames later, unless the last one is only just closing.
@@ -108,24 +113,18 @@ test('a failure is told once: not again after a call, nor where the messenger ha
   await press('Скрыть управление звонком');
   await press('Показать управление звонком');
 
-  const { active } = hub;
-  const end = async () => {
-    hub.active = undefined;
-    await changeCall({ phase: 'ended' });
-  };
+  const end = () => changeCall({ phase: 'ended' });
   vi.mocked(hub.hangup).mockImplementation(async () => {
     await end();
     throw new Error(failure);
   });
   await press('Завершить разговор');
   expect(screen.getByText(failure)).toBeDefined();
-  hub.active = active;
   await changeCall({ phase: 'active', session: 'b' });
   await wait(10_000);
   await end();
   expect(screen.queryByText(failure)).toBeNull();
 
-  hub.active = active;
   hub.toast = failure;
   await changeCall({ phase: 'active', session: 'c' });
   await wait(1000);

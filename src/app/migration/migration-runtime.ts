@@ -52,7 +52,7 @@ function runMigration(identity: Identity, messenger: MessengerSource) {
   };
   const allowed = () => {
     const { hub } = messenger.current();
-    const isIdle = hub?.publicKey === owner && !hub.isCalling;
+    const isIdle = hub?.publicKey === owner && !hub.calls.isCalling;
     const isFree = mediaViewerCount() === 0 && !recordingIsActive() && runningAttachmentJobCount() === 0;
     return isCurrent() && hasAccount && appState.current === 'active' && isIdle && isFree;
   };

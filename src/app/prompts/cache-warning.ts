@@ -18,7 +18,7 @@ import { type CacheWarningState, parseCacheWarningState } from './cache-warning-
 
 /** Has the support write to people whose cache is nearly full, while they do nothing that this would disturb. */
 export function CacheWarning(): null {
-  const hub = useHub(hub => (hub?.server === 'online' && !hub.isCalling ? hub : undefined));
+  const hub = useHub(hub => (hub?.server === 'online' && !hub.calls.isCalling ? hub : undefined));
   const isAppVisible = useAppVisible();
   const isViewerOpen = useMediaViewerVisible();
   const isFree = isAppVisible && !isViewerOpen;
@@ -32,7 +32,7 @@ export function CacheWarning(): null {
 function watchCache(hub: Messenger, owner: string, api: ServerClient): () => void {
   const key = `roda.temporary-cache-warning.v1:${owner}`;
   const profile = leaseProfile();
-  const isCurrent = () => !profile.signal.aborted && !hub.isCalling;
+  const isCurrent = () => !profile.signal.aborted && !hub.calls.isCalling;
   const publish = ({ receipts }: Pick<CacheWarningState, 'receipts'>) => {
     if (!profile.signal.aborted) publishCacheWarningReceipts(receipts);
   };

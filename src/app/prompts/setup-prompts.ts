@@ -15,7 +15,7 @@ const ANDROID_14 = 34;
 export function useSetupPrompts(atHome: boolean): void {
   const { owner, isCalling } = useMessenger(({ hub, chatCovered }) => ({
     owner: hub?.publicKey,
-    isCalling: !!hub?.isCalling || chatCovered,
+    isCalling: !!hub?.calls.isCalling || chatCovered,
   }));
   const isQuiet = atHome && !isCalling;
   useIncomingCallSetup(owner, isQuiet);

@@ -38,7 +38,7 @@ export function contactActions(messenger: MessengerSource): Actions {
       await contactBook.refresh();
     },
     async onSaveProfile(name) {
-      if (messenger.current().hub?.active) throw new Error('Сначала завершите текущий звонок.');
+      if (messenger.current().hub?.calls.active) throw new Error('Сначала завершите текущий звонок.');
       await saveSettings(createSettings(name, 'vps-relay'));
       await ownSettings.refresh();
     },

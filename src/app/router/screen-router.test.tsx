@@ -4,6 +4,7 @@ import { Text } from 'react-native';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { captureInvitationLink, launchLink } from '@/account/opening-link';
 import { requestTogetherChat } from '@/chat/chat-requests';
+import { DeviceCalls } from '@/chat/personal/calls/device-calls';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { applyLanguage } from '@/core/i18n/language';
@@ -75,7 +76,7 @@ afterEach(cleanup);
 
 function hubWith(more: Partial<Messenger>): Messenger {
   const deleteContact = () => storeContacts(me, []);
-  return { publicKey: me.publicKey, active: undefined, deleteContact, ...more } as Messenger;
+  return { publicKey: me.publicKey, calls: new DeviceCalls(new Map()), deleteContact, ...more } as unknown as Messenger;
 }
 
 const shown = () => document.body.textContent;
@@ -311,7 +312,9 @@ test('a contact is deleted through the server, and the name changes between call
   await openApp();
   act(() => messenger.change({ hub: undefined }));
   await expect(home.onDelete(anna)).rejects.toThrow('подключитесь к серверу');
-  act(() => messenger.change({ hub: hubWith({ active: anna.publicKey }) }));
+  const hub = hubWith({});
+  hub.calls.enter(anna.publicKey);
+  act(() => messenger.change({ hub }));
   await expect(home.onSaveProfile('Ольга')).rejects.toThrow('Сначала завершите текущий звонок.');
   act(() => messenger.change({ hub: hubWith({}) }));
   await act(() => home.onSaveProfile('Ольга'));

@@ -57,7 +57,7 @@ export function SystemShareRuntime({ enabled }: { enabled: boolean }): null {
 
     let isLatest = true;
     let timer: ReturnType<typeof setTimeout> | undefined;
-    const isCurrent = () => isLatest && isOpen() && !open.closed && !open.isCalling;
+    const isCurrent = () => isLatest && isOpen() && !open.closed && !open.calls.isCalling;
     imports.run(open, isCurrent, context.settled).then(
       isLeft => {
         if (isLeft && isLatest) timer = setTimeout(() => setWake(last => last + 1), RETRY_MS);

@@ -29,8 +29,8 @@ export type SystemCallDialog = {
 /** The messenger, as far as the service is concerned. */
 export type SystemCallHost = {
   readonly dialogs: ReadonlyMap<string, SystemCallDialog>;
-  /** The contact with whom there is a call; nobody once that has ended. */
-  readonly active?: string | undefined;
+  /** `active` is the contact with whom there is a call; nobody once that has ended. */
+  readonly calls: { readonly active?: string | undefined };
   /** Another list after every change. */
   readonly logs: readonly CallLogEntry[];
   readonly api?: { nativeCallStatus(session: string, peer: string): Promise<unknown> } | undefined;

@@ -69,7 +69,7 @@ function newHub(call: Partial<CallState>) {
   const hub = {
     dialogs: new Map<string, SystemCallDialog>([[PEER, dialog]]),
     logs: [] as CallLogEntry[],
-    active: PEER,
+    calls: { active: PEER },
     api: { nativeCallStatus: vi.fn(async () => ({ active: true }) as object) },
     wake: vi.fn(),
     accept: vi.fn(async () => change({ phase: 'connecting' })),

@@ -59,7 +59,8 @@ export function systemCalls(host: SystemCallHost): SystemCalls {
   let seen = {};
   /** The messenger changes with every message and everybody who comes online, its calls hardly ever. */
   const syncChanged = () => {
-    const { logs, active } = host;
+    const { logs, calls } = host;
+    const { active } = calls;
     const dialog = active === undefined ? undefined : host.dialogs.get(active);
     const now = { logs, active, call: dialog?.call, offer: dialog?.offer };
     if (hasSameMembers(now, seen)) return;

@@ -4,6 +4,7 @@ import { AccessibilityInfo, View } from 'react-native';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { CallState } from '@/calls/state/call-state';
 import { closeSocial, socialRuntime } from '@/chat/letters/social-runtime';
+import type { DeviceCalls } from '@/chat/personal/calls/device-calls';
 import { device } from '@/core/crypto/profile/device.fixture';
 import { claimCelebration } from '@/model/letters/celebration-marks';
 import { listSocialLettersFor } from '@/model/letters/letter-store';
@@ -42,8 +43,8 @@ test('screens have the letters of people who are not blocked, and the home scree
 test('a call from a letter opens that letter once, and any other call that covers the chats closes the letters', async () => {
   const call = (session: string, id = gift.id) => {
     const togetherEnvelope = { owner: peer, id };
-    const activeCall = { phase: 'incoming', session, voice: true, incoming: true, togetherEnvelope } as CallState;
-    return { active: peer, activeCall };
+    const current = { phase: 'incoming', session, voice: true, incoming: true, togetherEnvelope } as CallState;
+    return { calls: { active: peer, current } as DeviceCalls };
   };
   const { change } = await showLetters([gift], null);
   await waitFor(() => expect(socialRuntime.current().letters).toHaveLength(1));
@@ -57,7 +58,7 @@ test('a call from a letter opens that letter once, and any other call that cover
   await change(call('second'));
   expect(socialRuntime.current().visible).toBe(true);
   // The other one hasn't taken it.
-  await change({ active: undefined });
+  await change({ calls: {} as DeviceCalls });
   expect(socialRuntime.current().visible).toBe(true);
   await change(call('third', 'f'.repeat(32)));
   expect(socialRuntime.current().visible).toBe(false);

@@ -28,6 +28,7 @@ export async function showLetters(letters: readonly SocialLetter[], screen: Reac
     identity: me,
     publicKey: me.publicKey,
     blocked: new Set(),
+    calls: {},
     dialogs: new Map(),
     ...hub,
   } as Messenger;

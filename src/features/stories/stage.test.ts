@@ -15,7 +15,7 @@ vi.mock(import('react'), async load => ({ ...(await load()), useSyncExternalStor
 
 const anna = makeIdentity(randomBytes);
 const HOUR = 3_600_000;
-let hub: Messenger & { isCalling: boolean };
+let hub: Messenger & { calls: { isCalling: boolean } };
 let stage: StatusStage;
 let answer: (path: string) => unknown;
 const asked: string[] = [];
@@ -38,7 +38,14 @@ beforeEach(async () => {
   });
   const dialogs = new Map([[anna.publicKey, { initialized: false }]]);
   const { publicKey } = identity;
-  hub = { identity, publicKey, blocked: new Set(), dialogs, isCalling: false, emit() {} } as unknown as typeof hub;
+  hub = {
+    identity,
+    publicKey,
+    blocked: new Set(),
+    dialogs,
+    calls: { isCalling: false },
+    emit() {},
+  } as unknown as typeof hub;
   stage = new StatusStage(hub);
   await pass(10);
 });
@@ -57,11 +64,11 @@ test('a contact’s statuses open, and close for a call or a block', async () =>
   expect(stage.shown).toMatchObject({ target: anna.publicKey, isLoading: true });
   await settled();
   expect(serverStoryEntries(hub, anna.publicKey)).toHaveLength(1);
-  hub.isCalling = true;
+  hub.calls.isCalling = true;
   stage.update();
   stage.open(anna.publicKey);
   expect([stage.shown, hub.toast]).toEqual([undefined, 'Сначала завершите текущий звонок']);
-  hub.isCalling = false;
+  hub.calls.isCalling = false;
   stage.open(anna.publicKey);
   Object.assign(hub, { blocked: new Set([anna.publicKey]) });
   stage.update();
@@ -77,7 +84,7 @@ test('the own ones lead to the composer, which stays below a call, and an earlie
   expect(stage.shown).toMatchObject({ target: 'create', isLoading: false });
   stage.leave(visit);
   expect(stage.shown?.target).toBe('create');
-  hub.isCalling = true;
+  hub.calls.isCalling = true;
   stage.update();
   expect(stage.shown?.target).toBe('create');
   stage.leave(stage.shown!.visit, 'me');

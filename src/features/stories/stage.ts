@@ -31,7 +31,7 @@ export class StatusStage {
   constructor(readonly hub: Messenger) {
     this.upkeep = new StoryUpkeep(hub, {
       shownOwner: () => (this.shown && this.shown.target !== 'create' ? this.shown.target : 'me'),
-      isIdle: () => !this.shown && !hub.isCalling && !pendingAttachmentJobs(hub).some(({ running }) => running),
+      isIdle: () => !this.shown && !hub.calls.isCalling && !pendingAttachmentJobs(hub).some(({ running }) => running),
       changed: () => this.publish(),
       // What couldn't be had before is here by now.
       refreshed: () => this.shown?.error && this.show({ ...this.shown, error: '' }),
@@ -55,7 +55,7 @@ export class StatusStage {
     const { hub } = this;
     const owner = target === hub.publicKey ? 'me' : target;
     if (hub.blocked.has(owner)) return;
-    if (hub.isCalling && owner !== 'create') {
+    if (hub.calls.isCalling && owner !== 'create') {
       hub.toast = 'Сначала завершите текущий звонок';
       hub.emit();
       return;
@@ -77,16 +77,16 @@ export class StatusStage {
   /** Ends a visit, and goes on to `next`, unless people talk. */
   leave(visit: number, next?: string): void {
     if (this.shown?.visit !== visit) return;
-    if (next !== undefined && !this.hub.isCalling) this.open(next);
+    if (next !== undefined && !this.hub.calls.isCalling) this.open(next);
     else this.show(undefined);
   }
 
   /** The hub has changed: a call ends what is looked at, but not what is being made, and whoever is blocked is seen no more. */
   update(): void {
     const { hub, shown } = this;
-    if (hub.isCalling) this.upkeep.stopWarming();
+    if (hub.calls.isCalling) this.upkeep.stopWarming();
     if (!shown || shown.target === 'create') return;
-    if (hub.isCalling || hub.blocked.has(shown.target)) this.show(undefined);
+    if (hub.calls.isCalling || hub.blocked.has(shown.target)) this.show(undefined);
   }
 
   close(): void {

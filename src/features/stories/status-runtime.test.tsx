@@ -24,7 +24,7 @@ function Home() {
 test('screens open the statuses of the profile that is signed in, until it is gone', async () => {
   const identity = await signedInDevice();
   const { publicKey } = identity;
-  const hub = { identity, publicKey, blocked: new Set(), dialogs: new Map(), isCalling: false };
+  const hub = { identity, publicKey, blocked: new Set(), dialogs: new Map(), calls: { isCalling: false } };
   const source = createMessengerSource({ hub: hub as unknown as Messenger });
   render(
     <MessengerProvider value={source}>

@@ -7,8 +7,11 @@ import type { MessengerContext } from '../shell/messenger-context';
 /** Whether a contact can be called now. During a call only its own contact can, while the two don't talk yet. */
 export function canCall(hub: Messenger | undefined, peer: string): boolean {
   const dialog = hub?.dialogs.get(peer);
-  if (!dialog?.initialized || hub?.server !== 'online' || hub.upgrading || hub.blocked.has(peer)) return false;
-  return hub.active === undefined || (hub.active === peer && dialog.call.phase === 'active' && !dialog.call.voice);
+  if (!dialog?.initialized || hub?.server !== 'online' || hub.calls.upgrading || hub.blocked.has(peer)) return false;
+  return (
+    hub.calls.active === undefined ||
+    (hub.calls.active === peer && dialog.call.phase === 'active' && !dialog.call.voice)
+  );
 }
 
 /** Calls a contact, or shows the call with them that there is. Gives what kept it from that, in Russian, or the empty text. */

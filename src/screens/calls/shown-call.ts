@@ -40,12 +40,13 @@ export type CallScreenProps = {
 
 /** The live call, or the one that has just ended unanswered. */
 export function shownCall(hub: Messenger | undefined): ShownCall | undefined {
-  const peer = hub?.active ?? hub?.busyFeedback?.peer;
+  const peer = hub?.calls.active ?? hub?.calls.busyFeedback?.peer;
   const dialog = peer === undefined ? undefined : hub!.dialogs.get(peer);
   if (!dialog) return undefined;
   const { call, contact, audioBlocked } = dialog;
   const { calls } = dialog.conversation;
-  if (hub!.active === undefined && (call.session !== hub!.busyFeedback!.session || !busyCall(call))) return undefined;
+  if (hub!.calls.active === undefined && (call.session !== hub!.calls.busyFeedback!.session || !busyCall(call)))
+    return undefined;
   return { ...call, ...calls.videoStreams(), contact, calls, audioBlocked, isRecovering: calls.recoveringIce };
 }
 

@@ -74,5 +74,5 @@ export function useHub<Part>(select: (hub: Messenger | undefined) => Part): Part
 
 /** While people talk, nothing else is heard. */
 export function useCallBusy(): boolean {
-  return useHub(hub => !!hub?.isCalling);
+  return useHub(hub => !!hub?.calls.isCalling);
 }

@@ -25,7 +25,7 @@ let badge: number | undefined;
 let cleared: string[];
 const chat = { messages: [] as ChatMessage[] };
 const dialog = { contact: { publicKey: PEER, name: 'Анна' }, initialized: true, conversation: chat };
-let hub: BadgeHub & { closed: boolean; isCalling: boolean; server: string; blocked: ReadonlySet<string> };
+let hub: BadgeHub & { closed: boolean; calls: { isCalling: boolean }; server: string; blocked: ReadonlySet<string> };
 let groups: BadgeGroups & { online: boolean };
 let letters: readonly SocialLetter[];
 let keeper: ReturnType<typeof keepBadge>;
@@ -55,7 +55,7 @@ beforeEach(async () => {
     api: { notificationBadge } as never,
     server: 'online',
     closed: false,
-    isCalling: false,
+    calls: { isCalling: false },
     blocked: new Set(),
     dialogs: new Map([[PEER, dialog]]),
     homeAlerts: () => ({ text: chat.messages.filter(({ readAt }) => !readAt).length, voice: 0, missed: 1 }),
@@ -161,7 +161,7 @@ test('work in the background withdraws what was read elsewhere, and shows no num
   await showBadgeUnkept(hub, groups, letters);
   expect([badge, cleared]).toEqual([3, [event(1)]]);
   hub.homeAlerts = () => ({ text: 0, voice: 0, missed: 0 });
-  for (const doubt of [{ isCalling: true }, { server: 'offline' }]) {
+  for (const doubt of [{ calls: { isCalling: true } }, { server: 'offline' }]) {
     await showBadgeUnkept({ ...hub, ...doubt }, groups, letters);
   }
   await showBadgeUnkept(hub, { ...groups, online: false }, letters);

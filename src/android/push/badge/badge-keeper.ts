@@ -41,7 +41,7 @@ const countAll = (hub: UnreadHub, groups: UnreadGroups | undefined, letters: rea
 
 /** Shows the number after work in the background, where nobody keeps it, and withdraws the notices of what was read. */
 export async function showBadgeUnkept(
-  hub: BadgeHub & { readonly isCalling: boolean },
+  hub: BadgeHub & { readonly calls: { readonly isCalling: boolean } },
   groups: BadgeGroups | undefined,
   letters: readonly SocialLetter[],
 ): Promise<void> {
@@ -49,7 +49,7 @@ export async function showBadgeUnkept(
   const chats = { dialogs: hub.dialogs, blocked: () => hub.blocked, groups: () => groups, letters: () => letters };
   await withdrawRead(hub.identity, createChatNews(chats).read().events);
   const count = countAll(hub, groups, letters);
-  const isSure = hub.server === 'online' && groups?.online && !hub.isCalling;
+  const isSure = hub.server === 'online' && groups?.online && !hub.calls.isCalling;
   if (count > 0 || (isSure && !(await isAnythingTold(chats)))) await setAppBadge(count);
 }
 

@@ -32,6 +32,7 @@ function sampleHub(count: number): Messenger {
   const none: HomeAlertCounts = { text: 0, voice: 0, missed: 0 };
   const hub = {
     server: 'online',
+    calls: {},
     dialogs: new Map(),
     blocked: new Set([keyOf(9)]),
     presence,

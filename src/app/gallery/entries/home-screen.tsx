@@ -39,6 +39,7 @@ function sampleSource(): MessengerSource {
   const change = () => source.change();
   const hub = {
     server: 'online',
+    calls: {},
     blocked: new Set(),
     presence: new Map(),
     dialogs: new Map(contacts.map(({ publicKey }) => [publicKey, { initialized: true }])),

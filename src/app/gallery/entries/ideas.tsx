@@ -41,7 +41,7 @@ const api = {
   envelopeIdeas: async () => catalog,
   envelopeIdea: async (kind: string, id: string) => ({ ...catalog.items.find(each => each.id === id), kinds: [kind] }),
 };
-const messenger = createMessengerSource({ hub: { api } as unknown as Messenger });
+const messenger = createMessengerSource({ hub: { api, calls: {} } as unknown as Messenger });
 
 export const entry: GalleryEntry = {
   title: 'Ideas for letters',

@@ -28,7 +28,14 @@ const letters = Array.from(
 function Mailbox() {
   const { height } = useWindowSize();
   const [hub] = useState(
-    () => ({ publicKey: keyOf(99), blocked: new Set(), dialogs: new Map(), server: 'online' }) as unknown as Messenger,
+    () =>
+      ({
+        publicKey: keyOf(99),
+        blocked: new Set(),
+        dialogs: new Map(),
+        calls: {},
+        server: 'online',
+      }) as unknown as Messenger,
   );
   const [source] = useState(() => createMessengerSource({ hub }));
   const back = useRef<(() => void) | null>(null);

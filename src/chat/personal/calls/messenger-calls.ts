@@ -37,12 +37,13 @@ export const messengerCallsOperations = {
   ): Promise<void> {
     if (this.blocked.has(peer)) throw new Error('Контакт в чёрном списке.');
     if (video && !voice) throw new Error('Видеозвонок требует голосового соединения.');
-    if (this.upgrading) return;
+    const { active, upgrading } = this.calls;
+    if (upgrading) return;
     const dialog = this.dialogs.get(peer);
-    if (this.active !== undefined) {
+    if (active !== undefined) {
       const isWritten = dialog?.call.phase === 'active' && !dialog.call.voice;
-      if (voice && isWritten && this.active === peer) return upgradeToVoice(this, dialog, video, togetherEnvelope);
-      this.toast = this.active === peer ? 'Этот звонок уже открыт' : 'Сначала завершите текущий звонок';
+      if (voice && isWritten && active === peer) return upgradeToVoice(this, dialog, video, togetherEnvelope);
+      this.toast = active === peer ? 'Этот звонок уже открыт' : 'Сначала завершите текущий звонок';
       return this.emit();
     }
     if (this.server !== 'online') {
@@ -60,7 +61,7 @@ export const messengerCallsOperations = {
     const { session } = offer;
     const isRinging = () =>
       isCallOf(this, dialog, session) &&
-      this.active === peer &&
+      this.calls.active === peer &&
       dialog.call.phase === 'incoming' &&
       dialog.offer === offer;
     if (!isRinging()) return;
@@ -77,7 +78,7 @@ export const messengerCallsOperations = {
   async hangup(this: Messenger, peer: string): Promise<void> {
     const dialog = this.dialogs.get(peer);
     if (this.closed || !dialog) return;
-    this.attempt++;
+    this.calls.interrupt();
     const { call } = dialog;
     const { calls } = dialog.conversation;
     const { session } = call;
@@ -106,7 +107,7 @@ export const messengerCallsOperations = {
 
   /** Takes the call that has just ended unanswered off the screen. */
   dismissBusy(this: Messenger): void {
-    this.busyFeedback = undefined;
+    this.calls.dismissBusy();
     this.emit();
   },
 };
@@ -128,12 +129,10 @@ async function placeCall(hub: Messenger, dialog: Dialog, wish: Wish): Promise<vo
   const { publicKey: peer, name } = dialog.contact;
   const { session, voice, video, togetherEnvelope } = wish;
   const api = hub.api!;
-  const attempt = ++hub.attempt;
-  hub.busyFeedback = undefined;
-  hub.active = peer;
+  const isLatest = hub.calls.enter(peer);
   dialog.call = { phase: 'preparing', ...wish };
   hub.emit();
-  const isCurrent = () => hub.attempt === attempt && isCallOf(hub, dialog, session);
+  const isCurrent = () => isLatest() && isCallOf(hub, dialog, session);
   const release = () => void api.releaseCall(session, hub.instance).catch(() => {});
   try {
     const claim = await api.claimCall(peer, session, hub.instance, togetherEnvelope);
@@ -152,7 +151,7 @@ async function placeCall(hub: Messenger, dialog: Dialog, wish: Wish): Promise<vo
     release();
     throw failure;
   } finally {
-    if (hub.active === peer && !liveCall(dialog.call)) hub.active = undefined;
+    if (!liveCall(dialog.call)) hub.calls.leave(peer);
     hub.emit();
   }
 }
@@ -168,7 +167,7 @@ function refuseCall(hub: Messenger, dialog: Dialog, { busy, party }: UnknownReco
     hub.toast = reason;
     return;
   }
-  hub.busyFeedback = { peer, session };
+  hub.calls.noteBusy(peer, dialog.call);
   hub.recordCallLog({ id: session, peer, name, time: sharedTime(), incoming: false, video, reason, duration: 0 });
   hub.saveLocal().catch(() => {});
   // They are talking, and have heard nothing of it.
@@ -185,18 +184,18 @@ async function upgradeToVoice(
 ): Promise<void> {
   const peer = dialog.contact.publicKey;
   const { session } = dialog.call;
-  const attempt = ++hub.attempt;
-  hub.upgrading = { peer, attempt };
+  const isLatest = hub.calls.interrupt();
+  const endUpgrade = hub.calls.beginUpgrade(peer);
   hub.toast = UPGRADING;
   hub.emit();
   try {
     await dialog.conversation.calls.hangup('Переходим к голосовому звонку');
     await hub.api!.releaseCall(session, hub.instance);
-    if (hub.closed || hub.attempt !== attempt || hub.active !== undefined) return;
-    hub.upgrading = undefined;
+    if (hub.closed || !isLatest() || hub.calls.active !== undefined) return;
+    endUpgrade();
     await hub.call(peer, true, video, togetherEnvelope);
   } finally {
-    if (hub.upgrading?.attempt === attempt) hub.upgrading = undefined;
+    endUpgrade();
     if (hub.toast === UPGRADING) hub.toast = '';
     hub.emit();
   }

@@ -24,9 +24,9 @@ export const nativeCallEndOperations = {
     const talking = liveDialog();
     if (talking?.call.phase === 'active' && instance === this.instance && terminalReason === 'ended') {
       // The two must not hear each other until the server has answered. What it is told below releases the call, too.
-      this.endingNativeSession = session;
-      talking.conversation.calls.hangup(CALL_ENDED).catch(() => {});
-      this.endingNativeSession = undefined;
+      this.calls.endForService(session, () => {
+        talking.conversation.calls.hangup(CALL_ENDED).catch(() => {});
+      });
     }
     const reply = await api.nativeCallEnd(session, peer, terminalReason, instance);
     assertOpen(this);

@@ -126,14 +126,14 @@ test('a call that is given up before the server has answered leaves no trace but
 
 test.each([
   ['talks', () => vi.spyOn(anna.hub.api!, 'claimCall').mockResolvedValueOnce({ ok: false, busy: true, party: 'peer' })],
-  ['is being called', () => (boris.hub.active = 'c'.repeat(64))],
+  ['is being called', () => boris.hub.calls.enter('c'.repeat(64))],
 ])('whoever %s with somebody else finds the call among the missed ones', async (_what, occupy) => {
   occupy();
   await anna.hub.call(boris.key);
   await vi.waitFor(() => expect(logged(anna)).toBe('Абонент разговаривает'));
   const { id } = anna.hub.logs[0]!;
   await vi.waitFor(() => expect(boris.hub.logs[0]).toMatchObject({ id, reason: 'Пропущенный звонок' }));
-  boris.hub.active = undefined;
+  boris.hub.calls.leave('c'.repeat(64));
 });
 
 test('whoever answers just as the caller gives up has missed the call', async () => {
@@ -170,8 +170,8 @@ test.each([
   expect(callOf(anna)).toMatchObject({ phase: 'ended', reason });
   expect(anna.hub.toast).toBe(toast);
   expect(anna.hub.logs).toHaveLength(known + lines);
-  expect(anna.hub.busyFeedback?.session).toBe(lines ? callOf(anna).session : undefined);
-  expect(anna.hub.active).toBeUndefined();
+  expect(anna.hub.calls.busyFeedback?.session).toBe(lines ? callOf(anna).session : undefined);
+  expect(anna.hub.calls.active).toBeUndefined();
 });
 
 test('a call that the phone itself declines ends everywhere', async () => {
@@ -192,7 +192,7 @@ test('a session without sound makes way for a call', async () => {
   await anna.hub.call(boris.key);
   await phasesBecome('ringing', 'incoming');
   expect(callOf(boris).voice).toBe(true);
-  expect(anna.hub).toMatchObject({ upgrading: undefined, toast: '' });
+  expect([anna.hub.calls.upgrading, anna.hub.toast]).toEqual([undefined, '']);
   await anna.hub.hangup(boris.key);
   await phasesBecome('ended', 'ended');
 });

@@ -77,12 +77,12 @@ test('a list that comes after another profile was opened is not stored there', a
 test('the chat of somebody who is blocked closes, but not in the middle of a call', async () => {
   const hub = await startedHub();
   const [blocked, other] = [addDialog(hub, 'a'), addDialog(hub, 'b')];
-  hub.active = blocked.peer;
+  hub.calls.enter(blocked.peer);
   const before = hub.blocked;
   expect(() => hub.applyBlocklist([blocked.peer])).toThrow('Сначала завершите текущий звонок.');
   expect([hub.blocked, hub.dialogs.size]).toEqual([before, 2]);
 
-  hub.active = undefined;
+  hub.calls.leave(blocked.peer);
   hub.applyBlocklist([blocked.peer]);
   expect([...hub.dialogs.keys()]).toEqual([other.peer]);
   expect(blocked.close).toHaveBeenCalledOnce();

@@ -67,7 +67,7 @@ export async function changeBlockedContact(publicKey: string, blocked: boolean):
 
 /** The same for somebody whose chat may be open. Who is let in again later doesn't follow the user by that. */
 export async function setBlocked(hub: Messenger | undefined, peer: string, isBlocked: boolean): Promise<void> {
-  if (hub && [hub.active, hub.upgrading?.peer].includes(peer)) throw new Error('Сначала завершите текущий звонок.');
+  if (hub?.calls.isWith(peer)) throw new Error('Сначала завершите текущий звонок.');
   const dialog = hub?.dialogs.get(peer);
   if (isBlocked && dialog?.initialized) {
     const { locations } = dialog.conversation;
@@ -89,11 +89,8 @@ export const blockedContactsOperations = {
 
   /** Takes a new list of blocked keys, and closes their chats. */
   applyBlocklist(this: Messenger, keys: readonly string[]): void {
-    const blocked = new Set(keys);
-    if (blocked.has(this.active ?? '') || blocked.has(this.upgrading?.peer ?? '')) {
-      throw new Error('Сначала завершите текущий звонок.');
-    }
-    const isNew = this.replaceBlocklist(blocked);
+    if (keys.some(peer => this.calls.isWith(peer))) throw new Error('Сначала завершите текущий звонок.');
+    const isNew = this.replaceBlocklist(new Set(keys));
     const dropped = keys.filter(peer => this.removePeerState(peer));
     if (!isNew && dropped.length === 0) return;
     this.emit();

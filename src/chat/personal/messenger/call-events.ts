@@ -9,7 +9,7 @@ import {
   CALL_OVER,
   CALL_TAKEN_BACK,
 } from '@/calls/state/call-ends';
-import { busyCall, type CallState, hasBrokenOff, isStartCallFailure, liveCall } from '@/calls/state/call-state';
+import { type CallState, hasBrokenOff, isStartCallFailure, liveCall } from '@/calls/state/call-state';
 import type { SessionDescription } from '@/model/calls/session-description';
 import { everyAwake } from '@/platform/device-sleep';
 import { callLine, isUnderWay } from './call-log';
@@ -26,31 +26,27 @@ const ORDINARY_ENDS = [CALL_ENDED, CALL_ENDED_BY_PEER, CALL_DECLINED, CALL_ANSWE
 /** Takes the call part of a chat from its conversation. */
 export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): void {
   const { publicKey: peer, name } = dialog.contact;
-  const session = hub.activeReceptionSession();
+  const session = hub.calls.currentName;
   const before = dialog.call;
   dialog.call = call;
   if (call.phase === 'ended' && isStartCallFailure(call.reason)) {
     dialog.failureTime = Math.max(sharedTime(), (hub.dismissedCallFailures.get(peer) ?? 0) + 1);
   }
+  hub.calls.note(peer, before, call);
   if (liveCall(call)) {
-    hub.active = peer;
-    hub.busyFeedback = undefined;
     dialog.error = '';
     // How the call before ended is old by now.
     const last = hub.logs.find(entry => entry.peer === peer);
     if (hub.toast === last?.reason || hub.toast === MISSED_NOTICE + name) hub.toast = '';
-  } else if (hub.active === peer) hub.active = undefined;
-  // A conversation that is closed tells once more of its last call: the log has that already.
-  if (liveCall(before) && call.session === before.session) {
-    if (busyCall(call)) hub.busyFeedback = { peer, session: call.session };
-    if (call.phase === 'ended') endCall(hub, dialog, before, call);
   }
+  // A conversation that is closed tells once more of its last call: the log has that already.
+  if (liveCall(before) && call.session === before.session && call.phase === 'ended') endCall(hub, dialog, before, call);
   if (isUnderWay(call) && (call.phase !== before.phase || call.background !== before.background)) {
     hub.saveLocal().catch(() => {});
   }
   if (call.voice && call.phase === 'active' && before.phase !== 'active') followTalk(hub, dialog, call.session);
   // The server learns at once whether this device is busy.
-  if (hub.activeReceptionSession() !== session) hub.heartbeatAt = 0;
+  if (hub.calls.currentName !== session) hub.heartbeatAt = 0;
   hub.emit();
 }
 
@@ -69,7 +65,7 @@ function endCall(hub: Messenger, dialog: Dialog, before: CallState, call: CallSt
   const { session, video, startedAt, reason = CALL_ENDED } = call;
   if (hasBrokenOff(call) || (video && startedAt === undefined && !ORDINARY_ENDS.includes(reason))) hub.toast = reason;
   // The phone's call service tells the server of the calls that it ends.
-  if (hub.endingNativeSession !== session) hub.api?.releaseCall(session, hub.instance).catch(() => {});
+  if (!hub.calls.isEndedByService(session)) hub.api?.releaseCall(session, hub.instance).catch(() => {});
   if (before.voice) hub.recordCallLog(callLine(dialog, call));
   const isMissed = hub.logs.some(entry => entry.id === session && entry.peer === peer && entry.reason === CALL_MISSED);
   if (reason === CALL_MISSED && isMissed) {
@@ -98,19 +94,17 @@ export async function reserveIncomingCall(
   peer: string,
   { voice, session }: SessionDescription,
 ): Promise<'ok' | 'busy' | 'elsewhere'> {
-  if (hub.upgrading && hub.upgrading.peer !== peer) return 'busy';
-  hub.upgrading = undefined;
-  if (hub.active !== undefined && hub.active !== peer) return 'busy';
-  const { attempt, api } = hub;
+  const { api, calls } = hub;
+  if (!calls.makeWay(peer)) return 'busy';
+  const isCurrent = calls.follow();
   // A ringing call is taken at the server by whoever answers it.
   const isLocal = voice && hub.system?.reserveOnAnswer;
   const claim = isLocal ? { ok: true } : await api?.claimCall(peer, session, hub.instance);
   if (!isRecord(claim) || claim.ok !== true) return 'elsewhere';
-  if (hub.closed || hub.attempt !== attempt) {
+  if (hub.closed || !isCurrent()) {
     api?.releaseCall(session, hub.instance).catch(() => {});
     return 'elsewhere';
   }
-  hub.attempt++;
-  hub.active = peer;
+  calls.enter(peer);
   return 'ok';
 }

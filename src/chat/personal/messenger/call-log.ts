@@ -70,7 +70,7 @@ export function callLine({ contact }: Dialog, call: CallState): CallLogEntry {
 }
 
 /** What the next start would have to know: the app may be gone before a call that is under way has ended. */
-export function callsToStore({ logs, active, dialogs }: HubCore & Pick<Messenger, 'active'>): readonly CallLogEntry[] {
+export function callsToStore({ logs, calls: { active }, dialogs }: HubCore): readonly CallLogEntry[] {
   const dialog = active === undefined ? undefined : dialogs.get(active);
   if (!dialog || !isUnderWay(dialog.call)) return logs;
   return [{ ...callLine(dialog, dialog.call), untold: isCalling(dialog.call) ? 'missed' : 'ended' }, ...logs];

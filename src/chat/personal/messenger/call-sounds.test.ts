@@ -22,14 +22,14 @@ test('each state of a call is heard once, however often the hub changes', () => 
   ];
   for (const [heard, state] of states) {
     sounds.ring.mockClear();
+    const before = dialog.call;
     dialog.call = { ...call, ...state } as CallState;
-    hub.active = state.phase === 'ended' ? undefined : peer;
-    hub.busyFeedback = state.phase === 'ended' ? { peer, session: '2' } : undefined;
+    hub.calls.note(peer, before, dialog.call);
     update();
     update();
     expect(sounds.ring.mock.calls.map(([tone, , preferred]) => `${tone} ${preferred}`)).toEqual([heard]);
   }
-  hub.busyFeedback = undefined;
+  hub.calls.dismissBusy();
   update();
   expect(sounds.ring).toHaveBeenLastCalledWith('', expect.anything(), 'receiver');
 });
@@ -38,7 +38,7 @@ test('the own switch of the caller counts while it rings, and a request to write
   const hub = idleHub();
   const { dialog, peer } = addDialog(hub, 'a', { call: { phase: 'incoming', session: '3', voice: true } });
   const update = createCallSounds(hub);
-  hub.active = peer;
+  hub.calls.enter(peer);
   update();
   hub.updateContactSound(peer, false);
   update();

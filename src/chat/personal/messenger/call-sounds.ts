@@ -38,7 +38,7 @@ export function createCallSounds(hub: Messenger): () => void {
   };
 }
 
-function ringingDialog({ active, busyFeedback, dialogs }: Messenger): Dialog | undefined {
+function ringingDialog({ calls: { active, busyFeedback }, dialogs }: Messenger): Dialog | undefined {
   if (active !== undefined) return dialogs.get(active);
   const dialog = busyFeedback && dialogs.get(busyFeedback.peer);
   return dialog?.call.session === busyFeedback?.session ? dialog : undefined;

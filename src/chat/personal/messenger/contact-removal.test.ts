@@ -27,18 +27,15 @@ test('a contact whose pairing has ended leaves nothing in the hub', async () => 
     hub.histories.pendingIncomingPeers.add(peer);
   }
   hub.alerts.load(alerts);
-  Object.assign(hub, {
-    active: removed.peer,
-    visiblePeer: removed.peer,
-    upgrading: { peer: removed.peer, attempt: 1 },
-  });
-  const { attempt } = hub;
+  hub.visiblePeer = removed.peer;
+  const isStillWanted = hub.calls.enter(removed.peer);
+  hub.calls.beginUpgrade(removed.peer);
 
   await setPairState(hub.publicKey!, removed.peer, { epoch, active: false, cleaned: false });
   await setPairState(hub.publicKey!, removed.peer, { epoch, active: false, cleaned: true });
   await vi.waitFor(() => expect(hub.dropped.size).toBe(0));
   expect(removed.closeAndWait).toHaveBeenCalledOnce();
-  expect(hub).toMatchObject({ active: undefined, visiblePeer: undefined, upgrading: undefined, attempt: attempt + 1 });
+  expect([hub.visiblePeer, hub.calls.isCalling, isStillWanted()]).toEqual([undefined, false, false]);
   const { homeMessageAlerts } = hub.alerts.record();
   for (const held of [hub.dialogs, hub.reads, homeMessageAlerts, hub.presence, hub.histories.pendingIncomingPeers]) {
     expect([...held.keys()]).toEqual([other.peer]);
@@ -110,10 +107,10 @@ test('a test contact is deleted without a server, and nobody during a call', asy
   const { dialog, peer } = addDialog(hub, 'a');
   dialog.contact.testSlot = 0;
   await storeContacts(await getIdentity(), [dialog.contact]);
-  hub.active = peer;
+  hub.calls.enter(peer);
   await expect(hub.deleteContact(dialog.contact)).rejects.toThrow('Сначала завершите текущий звонок.');
   expect(() => hub.removePeerState(peer)).toThrow('Сначала завершите текущий звонок.');
-  hub.active = undefined;
+  hub.calls.leave(peer);
   await hub.deleteContact(dialog.contact);
   expect(await listContacts()).toEqual([]);
   expect([...device.disk.keys()].filter(key => key.includes(peer))).toEqual([]);

@@ -19,7 +19,6 @@ export const contactRemovalOperations = {
     const running = this.dropped.get(peer);
     if (running) return running;
     const conversation = this.dialogs.get(peer)?.conversation;
-    if (this.active === peer) this.active = undefined;
     forgetPeer(this, peer);
     this.logs = this.logs.filter(call => call.peer !== peer);
     // The pairing is over. Under the same name the server would take the deletion of a later one for a repeat.
@@ -57,7 +56,7 @@ export const contactRemovalOperations = {
         const state = pairState(owner, peer);
         const isNewlyMet = pairEpoch === undefined && state !== undefined && isFirstPairing(state);
         if (!isNewlyMet) this.dropRemovedPeer(peer).catch(() => {});
-        else if (this.active !== peer && this.removePeerState(peer)) this.emit();
+        else if (this.calls.active !== peer && this.removePeerState(peer)) this.emit();
       }
     }
     this.wake();
@@ -65,7 +64,7 @@ export const contactRemovalOperations = {
 
   /** Deletes the contact for both sides. A repeated attempt is the same deletion for the server. */
   async deleteContact(this: Messenger, { publicKey: peer, testSlot, accountId }: Contact): Promise<void> {
-    if (this.active === peer || this.upgrading?.peer === peer) throw new Error(CALL_FIRST);
+    if (this.calls.isWith(peer)) throw new Error(CALL_FIRST);
     // Nobody else knows of a test contact.
     if (testSlot !== undefined && accountId === undefined) return removeHere(this, peer);
     if (!this.api) throw new Error('Для удаления у обоих участников подключитесь к серверу.');
@@ -85,7 +84,7 @@ export const contactRemovalOperations = {
 
   /** Closes the chat of a contact who stays, with the marks and calls that are recorded. Whether there was anything. */
   removePeerState(this: Messenger, peer: string): boolean {
-    if (this.active === peer) throw new Error(CALL_FIRST);
+    if (this.calls.active === peer) throw new Error(CALL_FIRST);
     return forgetPeer(this, peer);
   },
 };
@@ -111,22 +110,17 @@ async function finishDrop(hub: Messenger, conversation: Conversation | undefined
 /** Whether the hub held anything of the contact but marks and calls. */
 function forgetPeer(hub: Messenger, peer: string): boolean {
   const dialog = hub.dialogs.get(peer);
-  const isUpgrading = hub.upgrading?.peer === peer;
-  const isShown = hub.visiblePeer === peer || hub.busyFeedback?.peer === peer;
+  const isShown = hub.visiblePeer === peer;
   const isHeld = hub.presence.has(peer) || dialog !== undefined;
 
   clearNativePeerNotifications(peer);
   const isAwaited = hub.histories.forget(peer);
+  const isCalled = hub.calls.forget(peer);
   hub.presence.delete(peer);
   if (dialog) {
     dialog.conversation.close();
     hub.dialogs.delete(peer);
   }
   if (hub.visiblePeer === peer) hub.visiblePeer = undefined;
-  if (hub.busyFeedback?.peer === peer) hub.busyFeedback = undefined;
-  if (isUpgrading) {
-    hub.upgrading = undefined;
-    hub.attempt++;
-  }
-  return isHeld || isAwaited || isShown || isUpgrading;
+  return isHeld || isAwaited || isShown || isCalled;
 }

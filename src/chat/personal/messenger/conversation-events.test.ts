@@ -130,11 +130,11 @@ test('an incoming call rings on the device that gets it, and nowhere while anoth
   expect(await hooks.reserveIncoming(offer)).toBe('elsewhere');
   api.claimCall.mockResolvedValue({ ok: true });
   const late = hooks.reserveIncoming(offer);
-  hub.attempt++;
+  hub.calls.interrupt();
   expect(await late).toBe('elsewhere');
   expect(api.releaseCall).toHaveBeenCalledWith(idOf(1), hub.instance);
   expect(await hooks.reserveIncoming(offer)).toBe('ok');
-  expect(hub.active).toBe(peer);
+  expect(hub.calls.active).toBe(peer);
   expect(await other.conversation.hooks.reserveIncoming(offer)).toBe('busy');
 });
 
@@ -144,10 +144,10 @@ test('a call that has ended is listed, and the server hears of it', async () => 
   Object.assign(hub, { api: { releaseCall }, heartbeatAt: 1 });
   const call: CallState = { phase: 'calling', session: idOf(1), voice: true };
   hooks.call(call);
-  expect([hub.active, hub.heartbeatAt]).toEqual([peer, 0]);
+  expect([hub.calls.active, hub.heartbeatAt]).toEqual([peer, 0]);
   hooks.call({ ...call, phase: 'ended', reason: 'Занято', endReason: 'busy' });
-  expect(hub.active).toBeUndefined();
-  expect(hub.busyFeedback).toEqual({ peer, session: idOf(1) });
+  expect(hub.calls.active).toBeUndefined();
+  expect(hub.calls.busyFeedback).toEqual({ peer, session: idOf(1) });
   expect(hub.logs).toMatchObject([{ id: idOf(1), incoming: false, reason: 'Занято', duration: 0 }]);
   expect(releaseCall).toHaveBeenCalledExactlyOnceWith(idOf(1), hub.instance);
   expect(dialog.call.phase).toBe('ended');

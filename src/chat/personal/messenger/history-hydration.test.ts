@@ -53,7 +53,7 @@ test('while a call is being set up only histories with waiting messages are read
   hub.server = 'online';
   const caller = addDialog(hub, 'a', { call: { phase: 'ringing', session: '1', voice: true }, initialized: true });
   const [waiting, other] = [addDialog(hub, 'b'), addDialog(hub, 'c')];
-  hub.active = caller.peer;
+  hub.calls.enter(caller.peer);
   hub.histories.pendingIncomingPeers.add(waiting.peer);
   await hub.histories.hydrateDialogs();
   expect([waiting, other].map(({ dialog }) => dialog.initialized)).toEqual([true, false]);

@@ -1,6 +1,6 @@
 import { messagePresenceVisible } from '@/android/reception/reception-state';
 import { timePassed } from '@/basics/time-passed';
-import { type CallState, liveCall } from '@/calls/state/call-state';
+import { liveCall } from '@/calls/state/call-state';
 import { failureText } from '@/core/i18n/failure-text';
 import { assertPairWritable } from '@/core/storage/history/pair-state';
 import type { Dialog } from './dialog';
@@ -15,7 +15,6 @@ type HydratingHub = HubCore & {
   readonly url: string;
   readonly instance: string;
   readonly visiblePeer?: string | undefined;
-  readonly activeCall: CallState | undefined;
   emitSoon(): void;
   markRead(peer: string): void;
   refreshOpenedNativeChat(peer: string): void;
@@ -80,7 +79,7 @@ export class HistoryHydration {
   loadRequested(): void {
     const { hub } = this;
     if (this.foregroundWork || hub.closed) return;
-    if (!this.request || !messagePresenceVisible() || hub.isCalling) return;
+    if (!this.request || !messagePresenceVisible() || hub.calls.isCalling) return;
     const dialog = hub.dialogs.get(this.request.peer);
     if (!dialog || !this.mayLoad(dialog) || this.starts.has(dialog)) return;
     this.foregroundWork = this.initializeDialog(dialog)
@@ -188,6 +187,6 @@ export class HistoryHydration {
   }
 }
 
-function isCallBeingSetUp({ activeCall }: HydratingHub): boolean {
-  return activeCall !== undefined && liveCall(activeCall) && activeCall.phase !== 'active';
+function isCallBeingSetUp({ calls: { current } }: HydratingHub): boolean {
+  return current !== undefined && liveCall(current) && current.phase !== 'active';
 }

@@ -1,6 +1,7 @@
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
 import type { ServerState } from '@/chat/presence-labels';
 import type { Identity } from '@/core/crypto/identity';
+import type { DeviceCalls } from '../calls/device-calls';
 import type { Dialog } from './dialog';
 import type { Times } from './local-record-format';
 
@@ -14,7 +15,7 @@ export type HubCore = {
   readonly blocked: ReadonlySet<string>;
   readonly logs: readonly CallLogEntry[];
   readonly reads: Times;
-  readonly isCalling: boolean;
+  readonly calls: DeviceCalls;
 
   emit(): void;
   saveLocal(): Promise<void>;

@@ -41,7 +41,8 @@ export const hubLifeOperations = {
       registerNativeReceptionWork(() => acknowledgeSignals(this), 'notification'),
       registerNativeReceptionWork(() => receiveMessages(this), 'message'),
       watchLeaving(() => {
-        if (this.active !== undefined) this.dialogs.get(this.active)?.conversation.calls.leave();
+        const { active } = this.calls;
+        if (active !== undefined) this.dialogs.get(active)?.conversation.calls.leave();
       }),
       watchMessengerLifecycle({ wake: () => this.wake(), inbox: topic => this.wakeInbox(topic) }),
     );
@@ -54,7 +55,7 @@ export const hubLifeOperations = {
     // The secure chats of the profile may belong to the next hub already.
     if (this.closed) return;
     this.closed = true;
-    this.attempt++;
+    this.calls.interrupt();
     if (this.identity) closeSecureChats(this.identity.publicKey);
     for (const end of this.watches) end();
     this.system?.close();

@@ -11,7 +11,7 @@ import { type LocalRecord, parseLocalRecord, storedLocalRecord } from './local-r
 import type { Messenger } from './messenger';
 
 /** What the record is made of. */
-type SavedHub = HubCore & Pick<Messenger, 'active' | 'dismissedCallFailures' | 'goneContacts' | 'alerts'>;
+type SavedHub = HubCore & Pick<Messenger, 'dismissedCallFailures' | 'goneContacts' | 'alerts'>;
 
 /** What is to be stored, as it was when it was asked for. */
 type RecordSnapshot = {

@@ -2,7 +2,6 @@ import { addOperations, type Joined } from '@/basics/class-operations';
 import { createListeners } from '@/basics/listeners';
 import { createSingleFlight } from '@/basics/single-flight';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
-import type { CallState } from '@/calls/state/call-state';
 import type { SystemCalls } from '@/calls/state/system-calls';
 import type { PeerPresence, ServerState } from '@/chat/presence-labels';
 import { hex } from '@/core/crypto/codecs';
@@ -10,6 +9,7 @@ import type { Identity } from '@/core/crypto/identity';
 import type { Contact } from '@/model/contacts/contact-record';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { randomBytes } from '@/platform/random';
+import { DeviceCalls } from '../calls/device-calls';
 import { messengerCallsOperations } from '../calls/messenger-calls';
 import { nativeCallEndOperations } from '../calls/native-call-end';
 import { IncomingDeliveryQueue } from '../polling/delivery-queue';
@@ -95,16 +95,7 @@ export class Messenger {
   /** Up to which time the messages of a contact count as read. */
   reads: Times = new Map();
 
-  /** The contact whose call is live. */
-  active?: string | undefined;
-  /** The contact whose text session is being turned into a voice call. */
-  upgrading?: { readonly peer: string; readonly attempt: number } | undefined;
-  /** A call that has just ended unanswered, for the screen that offers to call again. */
-  busyFeedback?: { readonly peer: string; readonly session: string } | undefined;
-  /** Rises with every beginning and end of a call; a step that began before stops. */
-  attempt = 0;
-  /** The session that the phone's call service is ending. */
-  endingNativeSession?: string | undefined;
+  readonly calls = new DeviceCalls(this.dialogs);
   system?: SystemCalls;
   /** Up to which time the failures to call a contact were dismissed. */
   dismissedCallFailures: Times = new Map();
@@ -192,15 +183,6 @@ export class Messenger {
 
   get isClosed(): boolean {
     return this.closed;
-  }
-
-  get activeCall(): CallState | undefined {
-    return this.active === undefined ? undefined : this.dialogs.get(this.active)?.call;
-  }
-
-  /** Whether a call is live, or about to be: other sounds and windows wait. */
-  get isCalling(): boolean {
-    return this.active !== undefined || this.upgrading !== undefined;
   }
 
   get systemShareInstance(): string {

@@ -34,7 +34,7 @@ export class OfflineAlerts {
       hub.identity === identity &&
       (hub.server === 'offline' || hub.server === 'unconfigured') &&
       messagePresenceVisible() &&
-      !hub.isCalling;
+      !hub.calls.isCalling;
     if (!identity || !isCurrent()) return;
     for (const contact of await listContacts()) {
       if (!isCurrent()) return;

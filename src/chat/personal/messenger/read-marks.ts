@@ -6,7 +6,7 @@ import type { Messenger } from './messenger';
 export const readMarksOperations = {
   /** Whether somebody looks at this chat now. */
   isForegroundChat(this: Messenger, peer: string): boolean {
-    return this.visiblePeer === peer && !this.isCalling && messagePresenceVisible();
+    return this.visiblePeer === peer && !this.calls.isCalling && messagePresenceVisible();
   },
 
   /**

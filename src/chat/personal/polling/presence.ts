@@ -58,7 +58,7 @@ export const presenceOperations = {
 /** What the server is told of this device, besides the chat on screen. */
 function presenceSignature(hub: Messenger): string {
   const peers = [...hub.dialogs.values()].map(({ contact }) => [contact.publicKey, contact.mode]);
-  return JSON.stringify([peers, messagePresenceVisible(), hub.activeReceptionSession()]);
+  return JSON.stringify([peers, messagePresenceVisible(), hub.calls.currentName]);
 }
 
 function beginPresence(
@@ -73,14 +73,14 @@ function beginPresence(
 
 /** A server that refuses only this is there all the same. */
 async function askPresence(hub: Messenger, api: ServerClient): Promise<unknown> {
-  const { active, dialogs, instance, visiblePeer } = hub;
+  const { calls, dialogs, instance, visiblePeer } = hub;
   try {
     return await api.presence(
       [...dialogs.values()].map(({ contact }) => contact),
       {
         visible: messagePresenceVisible(),
-        busy: active !== undefined,
-        callSession: hub.activeCall?.session,
+        busy: calls.active !== undefined,
+        callSession: calls.current?.session,
         instance,
         focus: visiblePeer,
       },

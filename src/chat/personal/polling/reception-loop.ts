@@ -131,7 +131,7 @@ async function receive(hub: Messenger, poll: Poll): Promise<void> {
   synchronize(hub, poll);
   if (read && inbox && (presenceLease || !hasSignals)) noteCompletion(hub, poll, read.revision, inbox);
   // The news may be that another device of the user has answered.
-  if (isWoken && hub.activeCall?.phase === 'incoming') hub.system?.check();
+  if (isWoken && hub.calls.current?.phase === 'incoming') hub.system?.check();
 }
 
 function noteCompletion(hub: Messenger, { refreshed }: Poll, revision: number, inbox: Inbox): void {
@@ -226,7 +226,7 @@ function noteOffer(hub: Messenger, { envelopes, isPart }: Inbox): void {
 }
 
 function synchronizeWhenWoken(hub: Messenger, poll: Poll): void {
-  if (hub.secureInboxWake && !hub.isCalling) synchronize(hub, poll);
+  if (hub.secureInboxWake && !hub.calls.isCalling) synchronize(hub, poll);
 }
 
 /** Once in each poll. */

@@ -41,7 +41,7 @@ export const receptionSnapshotOperations = {
       privacyRevision: this.privacyRevision,
       started,
       deadline: Math.min(started + FRESH_MS, wake?.deadline ?? Number.POSITIVE_INFINITY),
-      session: this.activeReceptionSession(),
+      session: this.calls.currentName,
       isWanted: () => wake?.isCurrent?.() !== false,
       begun: this.privacyApplied,
       reads: readAhead(api, this.inboxPace).then(reads => {
@@ -65,17 +65,11 @@ export const receptionSnapshotOperations = {
     return (
       !this.closed &&
       this.privacyRevision === privacyRevision &&
-      this.activeReceptionSession() === session &&
+      this.calls.currentName === session &&
       isWanted() &&
       isApplied('removals') &&
       isApplied('blocks')
     );
-  },
-
-  /** Names the live call; empty without one. */
-  activeReceptionSession(this: Messenger): string {
-    const { active } = this;
-    return active === undefined ? '' : `${active}:${this.activeCall?.session}`;
   },
 };
 
@@ -90,8 +84,8 @@ export function requireReception(hub: Messenger, snapshot?: ReceptionSnapshot): 
   if (hub.closed || (snapshot && !hub.snapshotCurrent(snapshot))) throw new ReceptionSuperseded();
 }
 
-function hasLiveCall({ activeCall }: Messenger): boolean {
-  return activeCall !== undefined && liveCall(activeCall);
+function hasLiveCall({ calls: { current } }: Messenger): boolean {
+  return current !== undefined && liveCall(current);
 }
 
 async function readAhead(api: ServerClient, pace: InboxPace): Promise<PreparedReads> {

@@ -146,7 +146,7 @@ async function applyBlocks(hub: Messenger, { blocks }: PrivacyLists, marks: Priv
     if (dialog && liveCall(dialog.call)) await dialog.conversation.calls.hangup('Общение завершено').catch(() => {});
     if (dialog?.initialized) await dialog.conversation.locations.stopAll().catch(() => {});
     if (hub.closed || hub.blocked !== blocked) throw new ReceptionSuperseded();
-    if (hub.active !== peer && hub.removePeerState(peer)) hasNews = true;
+    if (hub.calls.active !== peer && hub.removePeerState(peer)) hasNews = true;
   }
   return hasNews;
 }
@@ -186,7 +186,7 @@ function keepDialogs(hub: Messenger, contacts: readonly Contact[]): boolean {
   let hasChanged = false;
   for (const [peer, dialog] of hub.dialogs) {
     // A call goes on until it is ended.
-    if (isServed(dialog) || liveCall(dialog.call) || hub.active === peer) continue;
+    if (isServed(dialog) || liveCall(dialog.call) || hub.calls.active === peer) continue;
     hub.removePeerState(peer);
     hasChanged = true;
   }

@@ -53,7 +53,7 @@ export async function giveWayToCalls(hub: Messenger): Promise<void> {
   const { envelopes } = await readInbox(api, undefined, SHORT);
   const news = envelopes.filter(envelope => isSignal(envelope) && !offered.has(envelopeKey(envelope)));
   // A contact who sends signals without a call would keep away whatever is long, without anybody hearing of them.
-  if (news.some(envelope => hub.isCalling || freshOffer(hub, envelope))) inboxPace.giveWay();
+  if (news.some(envelope => hub.calls.isCalling || freshOffer(hub, envelope))) inboxPace.giveWay();
 }
 
 /**
@@ -61,7 +61,7 @@ export async function giveWayToCalls(hub: Messenger): Promise<void> {
  * that: its own signals come in numbers.
  */
 export function askForCallers(hub: Messenger, envelopes: readonly InboxEnvelope[]): void {
-  if (hub.isCalling) return;
+  if (hub.calls.isCalling) return;
   for (const envelope of envelopes) {
     const offer = isSignal(envelope) ? freshOffer(hub, envelope) : undefined;
     if (offer) hub.dialogs.get(envelope.sender)!.conversation.calls.askStatus(String(offer.data.session));
@@ -70,7 +70,7 @@ export function askForCallers(hub: Messenger, envelopes: readonly InboxEnvelope[
 
 /** Whose messages somebody waits for: the phone, for the message that a push has announced, or the user. */
 function wantedSender(hub: Messenger, loadable: readonly InboxEnvelope[], isAnyOpen: boolean): string | undefined {
-  if (hub.isCalling || !canReceiveForegroundMessages()) return undefined;
+  if (hub.calls.isCalling || !canReceiveForegroundMessages()) return undefined;
   const first = loadable[0]?.sender;
   if (hub.messagePush.current) return first;
   if (!messagePresenceVisible()) return undefined;

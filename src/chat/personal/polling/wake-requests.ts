@@ -26,7 +26,7 @@ export const wakeRequestsOperations = {
   /** Asks for the secure messages of a chat that was just opened. */
   refreshOpenedNativeChat(this: Messenger, peer: string): void {
     if (this.closed || !this.identity || !messagePresenceVisible() || !canReceiveForegroundMessages()) return;
-    if (this.isCalling || this.blocked.has(peer)) return;
+    if (this.calls.isCalling || this.blocked.has(peer)) return;
     this.secureInboxWake = true;
     this.wakeInbox('personal');
   },

@@ -22,7 +22,7 @@ export function SocialRuntime({ enabled }: { enabled: boolean }): null {
   const isCalledHere = useIncomingTogetherCall();
   // A call that wasn't taken covers them only until it is closed: whoever called from a letter is there again.
   const isCovered = useMessenger(
-    ({ hub, chatCovered, togetherCallPeer }) => chatCovered && !togetherCallPeer && hub?.active !== undefined,
+    ({ hub, chatCovered, togetherCallPeer }) => chatCovered && !togetherCallPeer && hub?.calls.active !== undefined,
   );
   useEffect(() => {
     // What somebody is making there stays below the call.

@@ -22,10 +22,10 @@ function calledLetter(
   hub: Messenger | undefined,
   letters: readonly SocialLetter[],
 ): { session?: string; letter?: string; peer?: string } {
-  const { publicKey, active, activeCall } = hub ?? {};
-  if (!publicKey || !active || !activeCall?.togetherEnvelope) return {};
-  const { incoming, voice, togetherEnvelope, session } = activeCall;
-  if (!incoming || !voice || !liveCall(activeCall)) return {};
+  const { publicKey, calls: { active, current } = {} } = hub ?? {};
+  if (!publicKey || !active || !current?.togetherEnvelope) return {};
+  const { incoming, voice, togetherEnvelope, session } = current;
+  if (!incoming || !voice || !liveCall(current)) return {};
   const letter = callEnvelopeLetter(togetherEnvelope, publicKey, active, letters);
   return letter ? { session, letter: socialLetterRef(letter), peer: active } : {};
 }

@@ -11,7 +11,7 @@ test('a photo stays open while people talk about it, and gives way to a call tha
   applyLanguage('ru');
   const messenger = createMessengerSource();
   const inCall = (phase: string) =>
-    act(() => messenger.change({ hub: { activeCall: { phase } } as unknown as Messenger }));
+    act(() => messenger.change({ hub: { calls: { current: { phase } } } as unknown as Messenger }));
   render(
     <MessengerProvider value={messenger}>
       <TogetherImage

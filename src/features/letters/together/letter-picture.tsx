@@ -33,7 +33,7 @@ export function LetterPicture({ item, onPress, disabled = false }: LetterPicture
 export function TogetherImage({ item, suspended }: { item: OpenMedium; suspended: boolean }) {
   const [isOpen, setOpen] = useState(false);
   // The letter has the call that rings, which nobody could answer below the photo.
-  const isCalled = useHub(hub => hub?.activeCall?.phase === 'incoming');
+  const isCalled = useHub(hub => hub?.calls.current?.phase === 'incoming');
   if (isOpen && (suspended || isCalled)) setOpen(false);
   return (
     <>

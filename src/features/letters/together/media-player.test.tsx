@@ -16,11 +16,11 @@ test('whoever goes on to another film beside a call hears it, and is heard again
   vi.useFakeTimers();
   const call = { phase: 'active', session: 'one', localMuted: false };
   const mute = (localMuted: boolean) => {
-    hub.activeCall = { ...hub.activeCall, localMuted };
+    hub.calls.current = { ...hub.calls.current, localMuted };
     messenger.change();
   };
   const dialogs = new Map([['anna', { conversation: { calls: { mute } } }]]);
-  const hub = { isCalling: true, active: 'anna', activeCall: call, dialogs };
+  const hub = { calls: { isCalling: true, active: 'anna', current: call }, dialogs };
   const messenger = createMessengerSource({ hub: hub as unknown as Messenger });
   const films = ['lake', 'sea'].map(name => ({ name, mime: 'video/mp4', kind: 'video', uri: name, bytes: 9 }) as const);
   render(
@@ -38,8 +38,8 @@ test('whoever goes on to another film beside a call hears it, and is heard again
   for (const sound of sounds) fireEvent.click(sound);
   wait();
   expect(videos.map(video => video.status().isPlaying)).toEqual([false, true]);
-  expect(hub.activeCall.localMuted).toBe(true);
+  expect(hub.calls.current.localMuted).toBe(true);
   act(() => videos[1]!.tell({ isPlaying: false, hasEnded: true }));
   wait();
-  expect(hub.activeCall.localMuted).toBe(false);
+  expect(hub.calls.current.localMuted).toBe(false);
 });

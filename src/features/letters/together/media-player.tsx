@@ -141,10 +141,10 @@ function Player({
 /** The call beside which something is to be played: none, that with `caller`, or one that forbids it. */
 function useCallBeside(caller: string | undefined) {
   return useHub(hub => {
-    if (!hub?.isCalling) return { isAllowed: true, session: undefined, isMuted: false };
-    const { active, activeCall, upgrading } = hub;
-    const isHere = !upgrading && active === caller && activeCall?.phase === 'active' && !activeCall.background;
-    return { isAllowed: isHere, session: activeCall?.session, isMuted: activeCall?.localMuted ?? false };
+    if (!hub?.calls.isCalling) return { isAllowed: true, session: undefined, isMuted: false };
+    const { active, current, upgrading } = hub.calls;
+    const isHere = !upgrading && active === caller && current?.phase === 'active' && !current.background;
+    return { isAllowed: isHere, session: current?.session, isMuted: current?.localMuted ?? false };
   });
 }
 

@@ -43,7 +43,7 @@ export function useTogetherLetter(letter: SocialLetter) {
   const { ready, interrupted, setReady } = useReadiness(letter, canReady, say);
   const { call, isLost, continueWithoutCall, start, invite } = useLetterCall(letter, () => setReady(false));
 
-  const isBesideOtherCall = useHub(hub => hub?.isCalling ?? false) && !call;
+  const isBesideOtherCall = useHub(hub => hub?.calls.isCalling ?? false) && !call;
   const canReachChat = useHub(hub => !hub?.blocked.has(peer) && hub?.dialogs.get(peer)?.initialized === true);
   const isDelivered = isWaiting && online && session?.delivered === true;
 

@@ -39,7 +39,7 @@ export function NativeStatusComposer({ hub, count, onClose, onView }: StatusComp
 
   const publish = async (file: PickedFile, onPublished: () => void, onQueued: () => void) => {
     const contacts = await listContacts();
-    if (!quality || !isShown.current || hub.closed || hub.isCalling) {
+    if (!quality || !isShown.current || hub.closed || hub.calls.isCalling) {
       throw new Error('Подготовка файла отменена. Файл не отправлен.');
     }
     if (!contacts.some(({ service, publicKey }) => !service && !hub.blocked.has(publicKey))) {

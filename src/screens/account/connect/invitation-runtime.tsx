@@ -18,7 +18,7 @@ import { NoticeLine } from '../look/notices';
 export function InvitationRuntime() {
   const { hasAccount } = useSyncExternalStore(codeList.watch, codeList.snapshot);
   const token = useSyncExternalStore(watchInvitationLink, pendingInvitationLink);
-  const isOnCall = useHub(hub => hub?.active !== undefined);
+  const isOnCall = useHub(hub => hub?.calls.active !== undefined);
   return (
     <>
       <Announcement isHeld={isOnCall} />

@@ -306,7 +306,7 @@ test.each([
 
 test('on the phone nobody signs in', async () => {
   const view = render(
-    <MessengerProvider value={createMessengerSource({ hub: { active: 'f'.repeat(64) } as Messenger })}>
+    <MessengerProvider value={createMessengerSource({ hub: { calls: { active: 'f'.repeat(64) } } as Messenger })}>
       <AccountPanel signedOut />
     </MessengerProvider>,
   );

@@ -21,7 +21,7 @@ function Recording() {
 test('whoever signs in again over a recording is asked first, which would be gone with it', async () => {
   applyLanguage('ru');
   const view = render(
-    <MessengerProvider value={createMessengerSource({ hub: { server: 'unauthorized' } as Messenger })}>
+    <MessengerProvider value={createMessengerSource({ hub: { server: 'unauthorized', calls: {} } as Messenger })}>
       <ServerStatus />
       <Recording />
       <SignInAgain />

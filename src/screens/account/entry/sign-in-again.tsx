@@ -49,7 +49,7 @@ function PasswordWindow({ login, reason, onClose }: PasswordWindowProps) {
   const [password, setPassword] = useState('');
   const [notice, say] = useNotice();
   const { isBusy, run } = useTask();
-  const isOnCall = useHub(hub => hub?.active !== undefined);
+  const isOnCall = useHub(hub => hub?.calls.active !== undefined);
   const enter = () => {
     if (password === '' || isOnCall) return;
     void run(async () => {

@@ -11,7 +11,7 @@ export type AccountEntry = ReturnType<typeof useAccountEntry>;
 
 /** The way in, from the first page to the signed-in profile: where somebody is, and what all pages share. */
 export function useAccountEntry(signedOut: boolean) {
-  const isOnCall = useHub(hub => hub?.active !== undefined);
+  const isOnCall = useHub(hub => hub?.calls.active !== undefined);
   const [page, turnTo] = useState<EntryPage>(() => takeFirstStep() ?? 'choose');
   const [texts, setTexts] = useState<Record<FormText, string>>(() => ({
     displayName: '',

@@ -23,7 +23,7 @@ type AccountCardProps = { account: AccountRecord; compact?: boolean };
 /** The signed-in account: its password, signing out, deletion. */
 export function AccountCard({ account, compact = false }: AccountCardProps) {
   const backupStatus = useBackupStatus();
-  const isOnCall = useHub(hub => hub?.active !== undefined);
+  const isOnCall = useHub(hub => hub?.calls.active !== undefined);
   const isDeleted = useHub(hub => hub?.server === 'deleted');
   const [isChangingPassword, setChangingPassword] = useState(false);
   useBackRequest(isChangingPassword, () => setChangingPassword(false));

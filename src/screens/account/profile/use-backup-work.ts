@@ -11,8 +11,8 @@ export type BackupWork = ReturnType<typeof useBackupWork>;
 
 /** What is done with backups, one thing at a time, and not beside a call. The longer work ends with its card. */
 export function useBackupWork() {
-  const isOnCall = useHub(hub => hub?.active !== undefined);
-  const isCallChanging = useHub(hub => hub?.upgrading !== undefined);
+  const isOnCall = useHub(hub => hub?.calls.active !== undefined);
+  const isCallChanging = useHub(hub => hub?.calls.upgrading !== undefined);
   const [progress, setProgress] = useState<BackupProgress>();
   const [notice, say] = useNotice();
   const { isBusy, run } = useTask();

@@ -26,7 +26,9 @@ test('what was chosen stays until it is sent, and a letter that the keyboard tel
     () => useAttachments({ sender, more: [], onQueued: nothing, onClose: close }),
     {
       wrapper: ({ children }) => (
-        <MessengerProvider value={createMessengerSource({ hub: {} as Messenger })}>{children}</MessengerProvider>
+        <MessengerProvider value={createMessengerSource({ hub: { calls: {} } as Messenger })}>
+          {children}
+        </MessengerProvider>
       ),
     },
   );

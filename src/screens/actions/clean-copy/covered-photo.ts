@@ -14,6 +14,6 @@ export function coveredPhoto(copy: CleanCopyResult): CoveredPhoto {
 /** Not during a call, nor out of sight: whoever comes back finds nothing private on the screen. */
 export function useCleanCopyAllowed(): boolean {
   const isVisible = useAppVisible();
-  const isFree = useMessenger(({ hub, chatCovered }) => !!hub && !hub.isCalling && !chatCovered);
+  const isFree = useMessenger(({ hub, chatCovered }) => !!hub && !hub.calls.isCalling && !chatCovered);
   return isVisible && isFree;
 }

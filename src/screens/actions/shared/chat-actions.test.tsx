@@ -108,7 +108,7 @@ test('of what is selected the words are copied, and too many files to forward ar
 
 test('of a photo that is still arriving a clean copy says so', async () => {
   applyLanguage('ru');
-  const messenger = createMessengerSource({ hub: { isCalling: false } as unknown as Messenger });
+  const messenger = createMessengerSource({ hub: { calls: { isCalling: false } } as unknown as Messenger });
   const attachment = { name: 'lake.jpg', mime: 'image/jpeg', kind: 'image', bytes: 9, parts: 1, digest: 'a' } as const;
   for (const [mediaDownload, said] of [
     ['pending', 'Файл ещё загружается.'],

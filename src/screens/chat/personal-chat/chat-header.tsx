@@ -43,7 +43,7 @@ function Presence({ contact, isTyping }: { contact: Contact; isTyping: boolean }
 
 function CallButtons({ peer, onCall }: { peer: string; onCall: (isVideo: boolean) => void }) {
   // During a call with them the buttons lead back to it.
-  const isReachable = useHub(hub => canCall(hub, peer) || (hub !== undefined && hub.active === peer));
+  const isReachable = useHub(hub => canCall(hub, peer) || (hub !== undefined && hub.calls.active === peer));
   return (
     <>
       <HeaderButton label={t('Видеозвонок')} icon="video" disabled={!isReachable} onPress={() => onCall(true)} />

@@ -82,7 +82,8 @@ test('a tool has its places in the chat, and lies over it alone, also below a ca
   fireEvent.keyDown(search, { key: 'Enter' });
   await screen.findByText('a: Cheers');
   const call = async (isCalling: boolean) => {
-    Object.defineProperty(hub, 'isCalling', { configurable: true, value: isCalling });
+    if (isCalling) hub.calls.enter('caller');
+    else hub.calls.leave('caller');
     await act(async () => source.change());
   };
   for (const isCalling of [true, false, true]) {

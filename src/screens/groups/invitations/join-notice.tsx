@@ -23,7 +23,7 @@ export function GroupJoinNotice() {
   const hub = useGroups(groups => groups.hub);
   const invitations = useMemo(() => hub && createGroupInvitations(hub, watchGroups), [hub]);
   const isVisible = useAppVisible();
-  const isOnCall = useHub(messenger => messenger?.active !== undefined);
+  const isOnCall = useHub(messenger => messenger?.calls.active !== undefined);
   // There is no way around an answer: without the server, nobody would get past this window.
   const isOnline = useGroups(groups => !!groups.hub?.online);
   useEffect(() => (isVisible ? invitations?.follow() : undefined), [invitations, isVisible]);

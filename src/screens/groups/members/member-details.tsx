@@ -37,7 +37,7 @@ export function GroupContactDetails(props: GroupContactDetailsProps) {
     return {
       isConnected,
       isBlocked,
-      isCalling: !!personal?.active,
+      isCalling: !!personal?.calls.active,
       // Of somebody who is no contact the server tells this device nothing.
       presence: presenceLabel(
         isBlocked ? undefined : personal?.presence.get(publicKey),

@@ -34,6 +34,7 @@ const unread = new Map<string, number>();
 const hub = {
   server: 'online',
   dialogs: new Map(),
+  calls: {},
   presence: new Map<string, PeerPresence>(),
   blocked: new Set(),
   homeAlerts: (peer: string) => ({ text: unread.get(peer) ?? 0, voice: 0, missed: 0 }),

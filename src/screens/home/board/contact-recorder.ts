@@ -18,7 +18,7 @@ function createContactRecorder(messenger: MessengerSource) {
   const control = createRecordingControl<OutgoingIntent>(() => {
     const { hub } = messenger.current();
     return {
-      enabled: !hub?.isCalling,
+      enabled: !hub?.calls.isCalling,
       options: {},
       reserve: () => conversation()?.reserveOutgoing(),
       async onRecorded(voice, place) {

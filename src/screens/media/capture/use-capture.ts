@@ -23,7 +23,7 @@ export type Capture = ReturnType<typeof useCapture>;
 /** What people do with a camera and what it has taken, one thing at a time. */
 export function useCapture({ story, onClose, onBegin, onDiscard }: CaptureOptions) {
   const isCallBusy = useHub(
-    hub => !!hub && (!!hub.upgrading || [...hub.dialogs.values()].some(({ call }) => liveCall(call))),
+    hub => !!hub && (!!hub.calls.upgrading || [...hub.dialogs.values()].some(({ call }) => liveCall(call))),
   );
   const messenger = useMessengerSource();
   const camera = useNativeCamera(isCallBusy, story ? 'back' : 'front', story);

@@ -60,7 +60,7 @@ test('from one photo the user goes on to the next, one at a time', async () => {
 
 test('during a call photos open, and a video says when it can be seen', async () => {
   const { source, settle } = heldMedia();
-  const calling = createMessengerSource({ hub: { isCalling: true } as Messenger });
+  const calling = createMessengerSource({ hub: { calls: { isCalling: true } } as Messenger });
   const lake = photo('2');
   const video: ChatMessage = { ...lake, attachment: { ...lake.attachment!, mime: 'video/mp4', kind: 'video' } };
   render(

@@ -29,7 +29,7 @@ function startDelivery(hub: Messenger): { look: () => void; stop: () => void } {
   let isRunning = true;
   let isBusy = false;
   let isWantedAgain = false;
-  const isDue = () => isRunning && appState.current === 'active' && !hub.isCalling && !recordingIsActive();
+  const isDue = () => isRunning && appState.current === 'active' && !hub.calls.isCalling && !recordingIsActive();
   const deliver = async () => {
     isWantedAgain = isBusy;
     if (isBusy || !isDue()) return;

@@ -15,7 +15,7 @@ export function ConnectionSpeedTest() {
 }
 
 function SpeedTest() {
-  const isCalling = useHub(hub => hub?.active !== undefined);
+  const isCalling = useHub(hub => hub?.calls.active !== undefined);
   const [isOpen, setOpen] = useState(false);
   const { phase, speed, hasFailed, start, stop } = useSpeedTest();
   const close = () => {

@@ -56,7 +56,7 @@ export function BlockedContacts({ onClose }: { onClose: () => void }) {
   const unblock = ({ publicKey }: BlockedContact) =>
     void run(async () => {
       const { hub } = messenger.current();
-      if (hub && [hub.active, hub.upgrading?.peer].includes(publicKey)) {
+      if (hub?.calls.isWith(publicKey)) {
         throw new Error('Сначала завершите текущий звонок.');
       }
       const list = await changeBlockedContact(publicKey, false);

@@ -25,7 +25,9 @@ export function AndroidSigningUpdateProvider({ children }: { children: ReactNode
 export function SigningUpdate({ updater, children }: { updater: SigningUpdaterModule; children: ReactNode }) {
   const messenger = useMessengerSource();
   const isBlocked = useCallBusy();
-  const [controller] = useState(() => new SigningUpdateController(updater, () => !!messenger.current().hub?.isCalling));
+  const [controller] = useState(
+    () => new SigningUpdateController(updater, () => !!messenger.current().hub?.calls.isCalling),
+  );
   const state = useSyncExternalStore(controller.subscribe, controller.snapshot);
   useEffect(() => {
     const detach = controller.attach();
