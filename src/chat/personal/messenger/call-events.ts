@@ -46,7 +46,7 @@ export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): voi
   }
   if (call.voice && call.phase === 'active' && before.phase !== 'active') followTalk(hub, dialog, call.session);
   // The server learns at once whether this device is busy.
-  if (hub.calls.currentName !== session) hub.heartbeatAt = 0;
+  if (hub.calls.currentName !== session) hub.timetable.askForPresence();
   hub.emit();
 }
 

@@ -27,7 +27,7 @@ export const contactRemovalOperations = {
     this.dismissedCallFailures.delete(peer);
     this.alerts.forget(peer);
     this.toast = '';
-    this.heartbeatAt = 0;
+    this.timetable.askForPresence();
     const rest = finishDrop(this, conversation).finally(() => this.dropped.delete(peer));
     this.dropped.set(peer, rest);
     this.emit();

@@ -141,10 +141,11 @@ test('an incoming call rings on the device that gets it, and nowhere while anoth
 test('a call that has ended is listed, and the server hears of it', async () => {
   const { hub, peer, dialog, hooks } = await openDialog();
   const releaseCall = vi.fn(async () => {});
-  Object.assign(hub, { api: { releaseCall }, heartbeatAt: 1 });
+  Object.assign(hub, { api: { releaseCall } });
+  hub.timetable.notePresence();
   const call: CallState = { phase: 'calling', session: idOf(1), voice: true };
   hooks.call(call);
-  expect([hub.calls.active, hub.heartbeatAt]).toEqual([peer, 0]);
+  expect([hub.calls.active, hub.timetable.isHeartbeatDue]).toEqual([peer, true]);
   hooks.call({ ...call, phase: 'ended', reason: 'Занято', endReason: 'busy' });
   expect(hub.calls.active).toBeUndefined();
   expect(hub.calls.busyFeedback).toEqual({ peer, session: idOf(1) });

@@ -25,6 +25,7 @@ import { ProfileMetadata } from '../polling/profile-metadata';
 import { receptionLoopOperations } from '../polling/reception-loop';
 import { type ReceptionSnapshot, receptionSnapshotOperations } from '../polling/reception-snapshot';
 import { refreshOperations } from '../polling/refresh';
+import { Timetable } from '../polling/timetable';
 import { wakeRequestsOperations } from '../polling/wake-requests';
 import { blockedContactsOperations } from './blocked-contacts';
 import { callLogOperations } from './call-log';
@@ -116,23 +117,12 @@ export class Messenger {
   pollWork?: Promise<void> | undefined;
   /** Calls off the next poll. */
   endTimer = () => {};
-  wakePending = false;
-  refreshPending = false;
-  /** When the server last took this device's presence; 0 asks it anew at the next poll. */
-  heartbeatAt = 0;
+  readonly timetable = new Timetable();
   /** Whether the last presence got an answer: only then call signals are taken. */
   presenceLease = false;
   /** Whether the server tells of changes by itself. */
   eventsReady = false;
-  secureInboxWake = false;
-  /** When the inbox was last read to its end; 0 reads it at the next poll. */
-  inboxAt = 0;
-  inboxRevision = 0;
   readonly inboxPace = new InboxPace();
-  /** Counts the changes of removals and blocks. */
-  privacyRevision = 0;
-  /** The inbox revision up to which everything was received. */
-  completedReceptionRevision = -1;
   /** The lists of removed and of blocked people that hold here. */
   privacyApplied: PrivacyMarks = { removals: '', blocks: '' };
   /** Called once, when the first lists since the start hold here. */

@@ -52,7 +52,7 @@ export async function connectedHub(names: readonly string[], settings: ServerSet
 export async function settled(hub: Messenger): Promise<void> {
   await vi.waitFor(() => {
     expect([...hub.dialogs.values()].every(({ initialized }) => initialized)).toBe(true);
-    expect(hub).toMatchObject({ eventsReady: true, wakePending: false, pollWork: undefined });
+    expect(hub).toMatchObject({ eventsReady: true, pollWork: undefined });
     expect(hub.histories.hydrateDialogs()).toBeUndefined();
   });
 }

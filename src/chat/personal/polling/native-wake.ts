@@ -14,9 +14,9 @@ export const nativeWakeOperations = {
   async receiveNativeWake(this: Messenger, wake?: ReceptionContext): Promise<'retry' | undefined> {
     const isCurrent = () => !this.closed && (!wake || (Date.now() < wake.deadline && wake.isCurrent?.() !== false));
     if (this.closed) return undefined;
-    const revision = ++this.inboxRevision;
-    this.heartbeatAt = 0;
-    this.inboxAt = 0;
+    const { timetable } = this;
+    timetable.askForPresence();
+    const revision = timetable.askForInbox();
     // What was read ahead before may not have it.
     this.nextReception = undefined;
     if (!isCurrent()) return undefined;
@@ -31,17 +31,16 @@ export const nativeWakeOperations = {
         if ((await pollOrNotice(this.pollWork, message)) === 'finished') return undefined;
       }
       if (!isCurrent()) return undefined;
-      if (this.completedReceptionRevision < revision) {
+      if (!timetable.hasReceived(revision)) {
         if (wake?.kind === 'call' && !(await mayReceiveCalls(this))) return undefined;
-        this.heartbeatAt = 0;
-        this.inboxAt = 0;
+        timetable.askAgain();
         if ((await pollOrNotice(this.poll(), message)) === 'finished') return undefined;
       }
       if (wake?.kind !== 'call') await followUp(this, message, isCurrent);
     } finally {
       this.messagePush.end(message);
     }
-    const isMissing = this.server === 'offline' || this.completedReceptionRevision < revision;
+    const isMissing = this.server === 'offline' || !timetable.hasReceived(revision);
     const mayRetry = wake?.kind === 'call' && isCurrent() && this.server !== 'unconfigured' && !isShutOut(this);
     return mayRetry && isMissing ? 'retry' : undefined;
   },
@@ -58,7 +57,7 @@ async function followUp(
   message: BackgroundMessageWake | undefined,
   isCurrent: () => boolean,
 ): Promise<void> {
-  const isOver = () => !isCurrent() || hub.server !== 'online' || hub.inboxAt !== 0;
+  const isOver = () => !isCurrent() || hub.server !== 'online' || !hub.timetable.isInboxWanted;
   for (let polls = 0; polls < MOST_FOLLOWING && hub.inboxPace.isSlow; polls++) {
     // The inbox is due again once these are in their chats.
     await pollOrNotice(hub.incoming.drainMessages(), message);

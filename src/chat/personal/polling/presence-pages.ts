@@ -3,12 +3,13 @@ import { isIntegerWithin, isRecord } from '@/basics/record-checks';
 import type { PeerPresence } from '@/chat/presence-labels';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { HubCore } from '../messenger/hub-core';
+import type { Timetable } from './timetable';
 
 type PresenceHub = HubCore & {
   readonly api?: ServerClient;
   readonly instance: string;
   readonly presence: Map<string, PeerPresence>;
-  readonly privacyRevision: number;
+  readonly timetable: Timetable;
 };
 
 /** Some of the contacts, as the server sees them at one moment. */
@@ -79,7 +80,7 @@ export class PresencePages {
   /** Reads the pages behind the first one, while the loop goes on. */
   private readRemainingPresence(api: ServerClient, version: string, offset: number): void {
     const { hub, scanned } = this;
-    const { privacyRevision } = hub;
+    const { privacyRevision } = hub.timetable;
     const age = scanned?.version === version ? Date.now() - scanned.at : Number.POSITIVE_INFINITY;
     if (this.work?.version === version || (age >= 0 && age < PAGES_PAUSE_MS)) return;
     const work = { version };
@@ -88,7 +89,7 @@ export class PresencePages {
       !hub.closed &&
       this.work === work &&
       this.version === version &&
-      hub.privacyRevision === privacyRevision &&
+      hub.timetable.privacyRevision === privacyRevision &&
       hub.server === 'online' &&
       messagePresenceVisible();
     this.readPages(api, version, offset, isCurrent)

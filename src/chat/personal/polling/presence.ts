@@ -34,14 +34,13 @@ export const presenceOperations = {
     requireReception(this, snapshot);
     if (presenceSignature(this) !== asked.signature) throw new ReceptionSuperseded();
     if (isRecord(reply) && reply.retiredContactsChanged === true) {
-      this.privacyRevision++;
-      this.inboxRevision++;
-      this.inboxAt = 0;
+      this.timetable.askForLists();
+      this.timetable.askForInbox();
       throw new ReceptionSuperseded();
     }
     const page = parsePage(reply);
     this.presenceLease = page !== undefined;
-    this.heartbeatAt = Date.now();
+    this.timetable.notePresence();
     const isNews = setServer(this, 'online');
     // Single requests may have been cut off although the server was there all the time.
     if (isNews) goOnAfterOutage(this);

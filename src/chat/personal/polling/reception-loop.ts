@@ -1,5 +1,4 @@
 import { canReceiveForegroundMessages, messagePresenceVisible } from '@/android/reception/reception-state';
-import { timePassed } from '@/basics/time-passed';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import { synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
@@ -32,7 +31,6 @@ export type Poll = {
 
 type InboxRead = { readonly revision: number; readonly reply: Promise<Inbox> };
 
-const HEARTBEAT_MS = 6000;
 /**
  * The inbox is read so often without being asked to: where the server tells of news, while somebody looks at the app and while
  * nobody does; otherwise in an open chat, and else.
@@ -55,7 +53,7 @@ export const receptionLoopOperations = {
 
   inboxDue(this: Messenger): boolean {
     if (needsFastPolling(this)) return true;
-    const elapsed = timePassed(this.inboxAt);
+    const elapsed = this.timetable.inboxAge;
     if (this.eventsReady) {
       const pause = messagePresenceVisible() ? INBOX_MS.announced : INBOX_MS.unseen;
       return elapsed >= Math.max(pause, this.knownEnvelopes.pause);
@@ -75,10 +73,10 @@ function beginPoll(hub: Messenger): Poll {
   const prepared = hub.nextReception;
   hub.nextReception = undefined;
   const snapshot = prepared && isFresh(prepared) && hub.snapshotCurrent(prepared) ? prepared : undefined;
-  const poll: Poll = { snapshot, privacyRevision: hub.privacyRevision };
+  const poll: Poll = { snapshot, privacyRevision: hub.timetable.privacyRevision };
   if (snapshot) {
     // What has come since it was read is for the next poll.
-    if (snapshot.revision !== hub.inboxRevision) hub.wakePending = true;
+    if (snapshot.revision !== hub.timetable.inboxRevision) hub.timetable.askForPoll();
     setRead(
       hub,
       poll,
@@ -91,7 +89,8 @@ function beginPoll(hub: Messenger): Poll {
 
 /** Reads the inbox beside whatever else the poll does. */
 function askForInbox(hub: Messenger, poll: Poll): void {
-  const { api, inboxRevision } = hub;
+  const { api } = hub;
+  const { inboxRevision } = hub.timetable;
   if (!api || poll.read?.revision === inboxRevision) return;
   setRead(
     hub,
@@ -113,8 +112,8 @@ function setRead(hub: Messenger, poll: Poll, revision: number, reply: Promise<In
 }
 
 async function receive(hub: Messenger, poll: Poll): Promise<void> {
-  const isWoken = hub.inboxAt === 0;
-  if (poll.snapshot || !hub.api || isHeartbeatDue(hub)) await refresh(hub, poll);
+  const isWoken = hub.timetable.isInboxWanted;
+  if (poll.snapshot || !hub.api || hub.timetable.isHeartbeatDue) await refresh(hub, poll);
   if (!hub.api) return;
   synchronizeWhenWoken(hub, poll);
   flushChats(hub);
@@ -124,7 +123,7 @@ async function receive(hub: Messenger, poll: Poll): Promise<void> {
   const inbox = await read?.reply;
   const { hasSignals = false } = poll;
   // Signals are taken only while the server knows that this device is there.
-  if ((hasSignals && poll.refreshed === undefined) || isHeartbeatDue(hub)) await refresh(hub, poll);
+  if ((hasSignals && poll.refreshed === undefined) || hub.timetable.isHeartbeatDue) await refresh(hub, poll);
   const { presenceLease } = hub;
   if (inbox) await deliver(hub, poll, inbox, presenceLease);
   void hub.drainCandidateAcks();
@@ -135,14 +134,10 @@ async function receive(hub: Messenger, poll: Poll): Promise<void> {
 }
 
 function noteCompletion(hub: Messenger, { refreshed }: Poll, revision: number, inbox: Inbox): void {
-  if (hub.inboxRevision === revision) hub.inboxAt = Date.now();
-  if (refreshed !== undefined) {
-    hub.completedReceptionRevision = Math.max(hub.completedReceptionRevision, Math.min(revision, refreshed));
-  }
+  hub.timetable.noteInbox(revision);
+  if (refreshed !== undefined) hub.timetable.noteReceived(Math.min(revision, refreshed));
   noteOffer(hub, inbox);
 }
-
-const isHeartbeatDue = ({ heartbeatAt }: Messenger) => timePassed(heartbeatAt) > HEARTBEAT_MS;
 
 /** Asks who may write, and who is there. Messages don't wait for the second answer: signals do. */
 async function refresh(hub: Messenger, poll: Poll): Promise<void> {
@@ -166,7 +161,7 @@ async function refresh(hub: Messenger, poll: Poll): Promise<void> {
 
 async function receiveEarly(hub: Messenger, poll: Poll): Promise<void> {
   // The lists that were read may miss somebody who was removed or blocked since.
-  if (hub.closed || hub.privacyRevision !== poll.privacyRevision) return;
+  if (hub.closed || hub.timetable.privacyRevision !== poll.privacyRevision) return;
   // What comes with a signal is taken in together with it. A further reading may take long on a slow network.
   if (poll.hasSignals) return;
   // During a call the news are being read for the next poll, and this one must end.
@@ -226,21 +221,21 @@ function noteOffer(hub: Messenger, { envelopes, isPart }: Inbox): void {
 }
 
 function synchronizeWhenWoken(hub: Messenger, poll: Poll): void {
-  if (hub.secureInboxWake && !hub.calls.isCalling) synchronize(hub, poll);
+  if (hub.timetable.isSecureWanted && !hub.calls.isCalling) synchronize(hub, poll);
 }
 
 /** Once in each poll. */
 function synchronize(hub: Messenger, poll: Poll): void {
   if (poll.hasSynchronized) return;
   poll.hasSynchronized = true;
-  hub.secureInboxWake = false;
+  hub.timetable.noteSecure();
   synchronizeSecureChats(hub.identity!.publicKey).catch(() => {});
 }
 
 function noteFailure(hub: Messenger, failure: unknown): void {
-  hub.heartbeatAt = 0;
+  hub.timetable.askForPresence();
   if (failure instanceof ReceptionSuperseded) {
-    hub.wakePending = true;
+    hub.timetable.askForPoll();
     return;
   }
   const isUnknown = failure instanceof ServerRequestError && failure.status === 401;

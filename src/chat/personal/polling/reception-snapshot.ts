@@ -32,13 +32,13 @@ export class ReceptionSuperseded extends Error {}
 
 export const receptionSnapshotOperations = {
   prepareNextReception(this: Messenger, wake?: ReceptionContext): void {
-    const { api } = this;
+    const { api, timetable } = this;
     if (this.nextReception || !this.pollWork || !api || wake?.isCurrent?.() === false) return;
     if (wake?.kind !== 'call' && !hasLiveCall(this)) return;
     const started = Date.now();
     const snapshot: ReceptionSnapshot = {
-      revision: this.inboxRevision,
-      privacyRevision: this.privacyRevision,
+      revision: timetable.inboxRevision,
+      privacyRevision: timetable.privacyRevision,
       started,
       deadline: Math.min(started + FRESH_MS, wake?.deadline ?? Number.POSITIVE_INFINITY),
       session: this.calls.currentName,
@@ -64,7 +64,7 @@ export const receptionSnapshotOperations = {
       !found || [begun[list], found[list]].includes(this.privacyApplied[list]);
     return (
       !this.closed &&
-      this.privacyRevision === privacyRevision &&
+      this.timetable.privacyRevision === privacyRevision &&
       this.calls.currentName === session &&
       isWanted() &&
       isApplied('removals') &&

@@ -11,7 +11,12 @@ import { steadyTimers } from '@/platform/steady-timers.memory';
 import { startServer } from '../../../../server/start';
 import { randomHex, someBox } from '../../../../server/testing/test-person';
 import { Conversation } from '../conversation/conversation';
+import type { Messenger } from '../messenger/messenger';
 import { connectedHub, type Friend, settled } from './hub.fixture';
+
+/** As if the hub had last read its inbox so long ago. */
+const readInboxAgo = ({ timetable }: Messenger, milliseconds: number) =>
+  timetable.noteInbox(timetable.inboxRevision, Date.now() - milliseconds);
 
 const SOUND = 'v=0\r\nm=audio 9 UDP/TLS/RTP/SAVPF 111\r\na=rtpmap:111 OPUS/48000/2\r\n';
 
@@ -34,7 +39,7 @@ test('a poll in which nothing has changed reads nothing from the disk and draws 
     vi.spyOn(keyValueStore, name),
   );
   requests.mockClear();
-  Object.assign(hub, { heartbeatAt: 0, inboxAt: 0 });
+  hub.timetable.askAgain();
   await hub.poll();
   expect(requests.mock.calls.map(([path]) => path)).toEqual([
     expect.stringContaining('/api/inbox?device='),
@@ -55,7 +60,8 @@ test('out of sight the server is asked for news once a minute, as long as it tel
   const requests = vi.spyOn(ServerClient.prototype, 'request');
   const questionsAfter = async (milliseconds: number) => {
     requests.mockClear();
-    Object.assign(hub, { heartbeatAt: 0, inboxAt: Date.now() - milliseconds });
+    hub.timetable.askForPresence();
+    readInboxAgo(hub, milliseconds);
     await hub.poll();
     return requests.mock.calls.map(([path]) => path.split('?')[0]);
   };
@@ -73,7 +79,7 @@ test('what comes while a poll ends reaches a phone in the pocket, whose timers s
   vi.spyOn(steadyTimers, 'after').mockReturnValue(() => {});
   vi.spyOn(hub, 'drainCandidateAcks').mockImplementationOnce(async () => hub.wakeInbox());
   const requests = vi.spyOn(ServerClient.prototype, 'request');
-  hub.inboxAt = 0;
+  hub.timetable.askAgain();
   await hub.poll();
   const isInbox = ([path]: [path: string, ...unknown[]]) => path.startsWith('/api/inbox');
   await vi.waitFor(() => expect(requests.mock.calls.filter(isInbox)).toHaveLength(2));
@@ -129,11 +135,11 @@ test('something large that no device can read is not fetched every few seconds, 
   await hub.start();
   await settled(hub);
   for (let count = 0; count < 2; count++) {
-    hub.inboxAt = 0;
+    hub.timetable.askAgain();
     await hub.poll();
   }
   const isDueAfter = (milliseconds: number) => {
-    hub.inboxAt = Date.now() - milliseconds;
+    readInboxAgo(hub, milliseconds);
     return hub.inboxDue();
   };
   expect([10_000, 120_000].map(isDueAfter)).toEqual([false, true]);
@@ -158,12 +164,12 @@ test('what has to wait for another message is looked for again soon, however muc
   for (let count = 0; count < 20; count++) await boris.write('Hello');
   await boris.send('reaction', { messageId: randomHex(32), author: boris.key, emoji: '👍' });
   for (let count = 0; count < 2; count++) {
-    hub.inboxAt = 0;
+    hub.timetable.askAgain();
     await hub.poll();
   }
   goOn();
   await vi.waitFor(() => {
-    hub.inboxAt = Date.now() - 10_000;
+    readInboxAgo(hub, 10_000);
     expect([boris.texts(hub).length, hub.inboxDue()]).toEqual([20, true]);
   });
 });
@@ -256,9 +262,9 @@ test('a call rings without waiting until a slow network has brought what came af
   const id = await boris.send('offer', {}, 'signal');
   await vi.waitFor(async () => expect(await inbox.mock.results.at(-1)?.value).toMatchObject([{ id }]));
   inbox.mockImplementation((_sender, _part, signal) => raceAbort(new Promise<never>(() => {}), signal, ''));
-  const { inboxRevision } = hub;
+  const { inboxRevision } = hub.timetable;
   await boris.write('Look at this');
-  await vi.waitFor(() => expect(hub.inboxRevision).toBeGreaterThan(inboxRevision));
+  await vi.waitFor(() => expect(hub.timetable.inboxRevision).toBeGreaterThan(inboxRevision));
   await vi.waitFor(() => {
     answer();
     expect(deliver.mock.calls[0]?.[0]).toMatchObject({ id });
@@ -303,9 +309,9 @@ test('during a call a slow network brings signals while others keep coming', asy
   for (let round = 1; round <= 5; round++) {
     await vi.waitFor(() => expect(questions).toHaveBeenCalledTimes(round));
     passed += 6000;
-    const { inboxRevision } = hub;
+    const { inboxRevision } = hub.timetable;
     await boris.send('ice', {}, 'signal');
-    await vi.waitFor(() => expect(hub.inboxRevision).toBeGreaterThan(inboxRevision));
+    await vi.waitFor(() => expect(hub.timetable.inboxRevision).toBeGreaterThan(inboxRevision));
     answer();
   }
   await vi.waitFor(() => expect(delivered.size).toBeGreaterThan(2));

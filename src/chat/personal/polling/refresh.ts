@@ -32,7 +32,7 @@ export const refreshOperations = {
     // Until the server knows it, nobody can stream a video to this profile.
     if (mediaV2Runtime()) api.mediaV2Protocol().catch(() => {});
     maintainQualityAccess(api);
-    const revision = snapshot?.revision ?? this.inboxRevision;
+    const revision = snapshot?.revision ?? this.timetable.inboxRevision;
     // Out of sight the server is asked for news as seldom as for messages, as long as it tells of them by itself.
     if (!snapshot && !messagePresenceVisible() && !this.inboxDue()) return revision;
     const { blocked } = this;
@@ -111,7 +111,7 @@ function followEvent(hub: Messenger, event: ServerEvent): void {
   if (event.type === 'changed') {
     if (event.topic === 'personal') hub.wakeInbox('personal');
     if (event.topic !== 'secure') return;
-    hub.secureInboxWake = true;
+    hub.timetable.askForSecure();
     hub.wakeInbox();
   } else if (event.type === 'ready' && wasReady) hub.wakeInbox();
   else hub.wake();

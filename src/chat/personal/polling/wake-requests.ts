@@ -27,26 +27,21 @@ export const wakeRequestsOperations = {
   refreshOpenedNativeChat(this: Messenger, peer: string): void {
     if (this.closed || !this.identity || !messagePresenceVisible() || !canReceiveForegroundMessages()) return;
     if (this.calls.isCalling || this.blocked.has(peer)) return;
-    this.secureInboxWake = true;
+    this.timetable.askForSecure();
     this.wakeInbox('personal');
   },
 
   /** With `refresh` also contacts, blocks and presence are asked for. `hasMessages` says that messages are what waits. */
   requestWake(this: Messenger, refresh: boolean, hasMessages = false): void {
     if (this.closed) return;
-    if (refresh) {
-      this.heartbeatAt = 0;
-      this.privacyRevision++;
-    }
-    this.inboxAt = 0;
-    this.inboxRevision++;
+    if (refresh) this.timetable.askForLists();
+    this.timetable.askForInbox();
     if (!refresh) this.prepareNextReception();
     if (!this.pollWork) {
       void this.poll();
       return;
     }
-    this.wakePending = true;
-    if (refresh) this.refreshPending = true;
+    this.timetable.askForPoll(refresh);
     if (!hasMessages) return;
     this.receiveMessagesNow?.();
     giveWayToCalls(this).catch(() => {});
@@ -76,11 +71,7 @@ export function needsFastPolling({ dialogs }: Messenger): boolean {
 }
 
 function planNextPoll(hub: Messenger): void {
-  const delay = delayOfNextPoll(hub);
-  // What was asked for during the poll may have come too late for it.
-  if (hub.refreshPending && hub.completedReceptionRevision < hub.inboxRevision) hub.heartbeatAt = 0;
-  hub.wakePending = false;
-  hub.refreshPending = false;
+  const delay = hub.timetable.endPoll() ? 0 : delayOfNextPoll(hub);
   void hub.histories.hydrateDialogs();
   void hub.offlineAlerts.restoreOfflineHomeAlerts();
   // Out of sight a phone's timers stand still: what has come meanwhile, as a call, would wait until somebody looks.
@@ -89,7 +80,6 @@ function planNextPoll(hub: Messenger): void {
 }
 
 function delayOfNextPoll(hub: Messenger): number {
-  if (hub.wakePending) return 0;
   if (needsFastPolling(hub)) return CALL_MS;
   return !hub.eventsReady && hub.server === 'online' && messagePresenceVisible() ? WATCHFUL_MS : USUAL_MS;
 }
