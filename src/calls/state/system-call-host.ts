@@ -31,8 +31,8 @@ export type SystemCallHost = {
   readonly dialogs: ReadonlyMap<string, SystemCallDialog>;
   /** `active` is the contact with whom there is a call; nobody once that has ended. */
   readonly calls: { readonly active?: string | undefined };
-  /** Another list after every change. */
-  readonly logs: readonly CallLogEntry[];
+  /** The calls of the last time: another list after every change. */
+  readonly callLog: { readonly entries: readonly CallLogEntry[] };
   readonly api?: { nativeCallStatus(session: string, peer: string): Promise<unknown> } | undefined;
   wake(): void;
   accept(peer: string): Promise<void>;

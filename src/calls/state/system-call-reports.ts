@@ -35,7 +35,7 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
   const preparing = new Map<string, string>();
   let checkedAt = 0;
   /** Missed calls of which the user was told, or that stood in the log at the start. */
-  const announced = new Set(host.logs.filter(isUnansweredCall).map(({ id }) => id));
+  const announced = new Set(host.callLog.entries.filter(isUnansweredCall).map(({ id }) => id));
   let hasAlerts = false;
 
   const isCurrent = (dialog: SystemCallDialog, { session, phase }: CallState) =>
@@ -183,7 +183,7 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
   }
 
   async function announceMissed(): Promise<void> {
-    for (const entry of host.logs) {
+    for (const entry of host.callLog.entries) {
       const { id, peer, name, video } = entry;
       if (!isUnansweredCall(entry) || announced.has(id)) continue;
       const access = await nativeBackgroundAccess();

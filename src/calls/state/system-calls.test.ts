@@ -68,7 +68,7 @@ function newHub(call: Partial<CallState>) {
   };
   const hub = {
     dialogs: new Map<string, SystemCallDialog>([[PEER, dialog]]),
-    logs: [] as CallLogEntry[],
+    callLog: { entries: [] as CallLogEntry[] },
     calls: { active: PEER },
     api: { nativeCallStatus: vi.fn(async () => ({ active: true }) as object) },
     wake: vi.fn(),
@@ -183,9 +183,9 @@ test.each([-600_000, 600_000])(
       }) as const;
 
     const { hub } = newHub({ phase: 'idle', session: '' });
-    hub.logs = [missed('earlier', sharedTime() - 60_000)];
+    hub.callLog.entries = [missed('earlier', sharedTime() - 60_000)];
     await start(hub);
-    hub.logs = [missed('new', sharedTime()), ...hub.logs];
+    hub.callLog.entries = [missed('new', sharedTime()), ...hub.callLog.entries];
     await settle();
     hearServerTime(Date.now(), Date.now());
     expect(phone.told).toEqual(['missed new']);

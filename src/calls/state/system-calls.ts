@@ -59,10 +59,9 @@ export function systemCalls(host: SystemCallHost): SystemCalls {
   let seen = {};
   /** The messenger changes with every message and everybody who comes online, its calls hardly ever. */
   const syncChanged = () => {
-    const { logs, calls } = host;
-    const { active } = calls;
+    const { active } = host.calls;
     const dialog = active === undefined ? undefined : host.dialogs.get(active);
-    const now = { logs, active, call: dialog?.call, offer: dialog?.offer };
+    const now = { logs: host.callLog.entries, active, call: dialog?.call, offer: dialog?.offer };
     if (hasSameMembers(now, seen)) return;
     seen = now;
     sync();

@@ -55,9 +55,9 @@ afterEach(() => {
 });
 
 function logCall(letter: string, name: string, more: Partial<CallLogEntry> = {}) {
-  const id = String(hub.logs.length);
+  const id = String(hub.callLog.entries.length);
   const peer = letter.repeat(64);
-  hub.recordCallLog({
+  hub.callLog.add({
     ...{ id, peer, name, time: Date.now(), incoming: false, video: false, reason: 'Звонок завершён', duration: 0 },
     ...more,
   });

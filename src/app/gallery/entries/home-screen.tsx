@@ -43,18 +43,17 @@ function sampleSource(): MessengerSource {
     blocked: new Set(),
     presence: new Map(),
     dialogs: new Map(contacts.map(({ publicKey }) => [publicKey, { initialized: true }])),
-    logs: sampleCalls(),
+    callLog: {
+      entries: sampleCalls(),
+      async delete(entries: readonly CallLogEntry[]) {
+        hub.callLog.entries = hub.callLog.entries.filter(call => !entries.includes(call));
+        change();
+      },
+    },
     homeAlerts: () => ({ text: 0, voice: 0, missed: 0 }),
     missedHomeCalls: (peer: string) => (peer === keyOf(0) ? 120 : 0),
     dismissHomeCallAlerts() {
       hub.missedHomeCalls = () => 0;
-      change();
-    },
-    async deleteCallLog(entry: CallLogEntry) {
-      await hub.deleteCallLogs([entry]);
-    },
-    async deleteCallLogs(entries: readonly CallLogEntry[]) {
-      hub.logs = hub.logs.filter(call => !entries.includes(call));
       change();
     },
     async call() {

@@ -145,8 +145,7 @@ async function placeCall(hub: Messenger, dialog: Dialog, wish: Wish): Promise<vo
     if (isCurrent()) {
       const reason = video ? failureText(failure, NOT_STARTED) : NOT_STARTED;
       dialog.call = { ...dialog.call, phase: 'ended', reason };
-      const dismissedAt = hub.dismissedCallFailures.get(peer) ?? 0;
-      dialog.failureTime = Math.max(dialog.failureTime ?? 0, sharedTime(), dismissedAt + 1);
+      hub.callLog.noteFailure(dialog);
     }
     release();
     throw failure;
@@ -168,7 +167,7 @@ function refuseCall(hub: Messenger, dialog: Dialog, { busy, party }: UnknownReco
     return;
   }
   hub.calls.noteBusy(peer, dialog.call);
-  hub.recordCallLog({ id: session, peer, name, time: sharedTime(), incoming: false, video, reason, duration: 0 });
+  hub.callLog.add({ id: session, peer, name, time: sharedTime(), incoming: false, video, reason, duration: 0 });
   hub.saveLocal().catch(() => {});
   // They are talking, and have heard nothing of it.
   const { calls } = dialog.conversation;

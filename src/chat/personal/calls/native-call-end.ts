@@ -55,7 +55,7 @@ function assertOpen({ closed }: Messenger): void {
 function recordEnd(hub: Messenger, terminal: NativeCallTerminal, reason: string): void {
   const { session, peer, incoming = true, video = false } = terminal;
   const { contact, call } = hub.dialogs.get(peer) ?? {};
-  const known = hub.logs.find(entry => entry.id === session && entry.peer === peer) ?? {
+  const known = hub.callLog.entries.find(entry => entry.id === session && entry.peer === peer) ?? {
     id: session,
     peer,
     name: contact?.name ?? t('Контакт'),
@@ -65,7 +65,7 @@ function recordEnd(hub: Messenger, terminal: NativeCallTerminal, reason: string)
     reason,
     duration: 0,
   };
-  hub.recordCallLog({
+  hub.callLog.add({
     ...known,
     video: known.video || video || (call?.session === session && call.video === true),
     reason: reason === CALL_DECLINED ? reason : known.reason,

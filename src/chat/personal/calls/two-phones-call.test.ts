@@ -51,7 +51,7 @@ async function phasesBecome(ofAnna: string, ofBoris: string): Promise<void> {
 }
 
 /** The newest line in the list of calls. */
-const logged = (phone: Phone) => phone.hub.logs[0]!.reason;
+const logged = (phone: Phone) => phone.hub.callLog.entries[0]!.reason;
 
 const LOST = 'Не удалось восстановить соединение. Позвоните ещё раз.';
 
@@ -74,7 +74,7 @@ test.each([
 });
 
 test.each([-20, 0, 20])('two who call each other at the same moment get one call (%i ms apart)', async apart => {
-  const known = [...anna.hub.logs, ...boris.hub.logs].length;
+  const known = [...anna.hub.callLog.entries, ...boris.hub.callLog.entries].length;
   const [first, second] = apart < 0 ? [boris, anna] : [anna, boris];
   const earlier = first.hub.call(second.key);
   await new Promise(resolve => setTimeout(resolve, Math.abs(apart)));
@@ -88,7 +88,7 @@ test.each([-20, 0, 20])('two who call each other at the same moment get one call
   await phasesBecome('connecting', 'connecting');
   // Nothing is told any more of the call before.
   expect(boris.hub.toast).toBe('');
-  expect([...anna.hub.logs, ...boris.hub.logs]).toHaveLength(known);
+  expect([...anna.hub.callLog.entries, ...boris.hub.callLog.entries]).toHaveLength(known);
   await anna.hub.hangup(boris.key);
   await phasesBecome('ended', 'ended');
 });
@@ -106,7 +106,7 @@ test.each([
 });
 
 test('a call that is given up before the server has answered leaves no trace but its own line', async () => {
-  const [api, known] = [anna.hub.api!, anna.hub.logs];
+  const [api, known] = [anna.hub.api!, anna.hub.callLog.entries];
   let answer = () => {};
   const asked = new Promise<void>(resolve => {
     answer = resolve;
@@ -121,7 +121,7 @@ test('a call that is given up before the server has answered leaves no trace but
   // Otherwise the server would take the two for busy.
   expect(release).toHaveBeenCalledWith(callOf(anna).session, anna.hub.instance);
   expect(callOf(anna).phase).toBe('ended');
-  expect(anna.hub.logs).toEqual([expect.objectContaining({ incoming: false, duration: 0 }), ...known]);
+  expect(anna.hub.callLog.entries).toEqual([expect.objectContaining({ incoming: false, duration: 0 }), ...known]);
 });
 
 test.each([
@@ -131,8 +131,8 @@ test.each([
   occupy();
   await anna.hub.call(boris.key);
   await vi.waitFor(() => expect(logged(anna)).toBe('Абонент разговаривает'));
-  const { id } = anna.hub.logs[0]!;
-  await vi.waitFor(() => expect(boris.hub.logs[0]).toMatchObject({ id, reason: 'Пропущенный звонок' }));
+  const { id } = anna.hub.callLog.entries[0]!;
+  await vi.waitFor(() => expect(boris.hub.callLog.entries[0]).toMatchObject({ id, reason: 'Пропущенный звонок' }));
   boris.hub.calls.leave('c'.repeat(64));
 });
 
@@ -163,13 +163,13 @@ test.each([
   [{ busy: true, party: 'peer' }, 'Абонент разговаривает', '', 1],
   [{ busy: true, party: 'self' }, 'Звонок уже открыт на другом экране', 'Звонок уже открыт на другом экране', 0],
 ])('a call that the server refuses says who is busy (%o)', async (claim, reason, toast, lines) => {
-  const known = anna.hub.logs.length;
+  const known = anna.hub.callLog.entries.length;
   anna.hub.toast = '';
   vi.spyOn(anna.hub.api!, 'claimCall').mockResolvedValueOnce({ ok: false, ...claim });
   await anna.hub.call(boris.key);
   expect(callOf(anna)).toMatchObject({ phase: 'ended', reason });
   expect(anna.hub.toast).toBe(toast);
-  expect(anna.hub.logs).toHaveLength(known + lines);
+  expect(anna.hub.callLog.entries).toHaveLength(known + lines);
   expect(anna.hub.calls.busyFeedback?.session).toBe(lines ? callOf(anna).session : undefined);
   expect(anna.hub.calls.active).toBeUndefined();
 });
@@ -255,7 +255,7 @@ test.each(['declines it late', 'rang on without a network'])(
       await expect(conversation.calls.hangup('Пропущенный звонок')).rejects.toThrow('No network');
       send.mockRestore();
       tablet.hub.wake();
-      await vi.waitFor(() => expect(tablet.hub.logs[0]).not.toHaveProperty('untold'));
+      await vi.waitFor(() => expect(tablet.hub.callLog.entries[0]).not.toHaveProperty('untold'));
     }
     await anna.hub.poll();
     await phasesBecome('connecting', 'connecting');
@@ -284,7 +284,7 @@ test('whoever closes the app hangs up, and finds the call in the list', async ()
   anna = await withCalls(await startPhone('Anna', server, anna.kill()));
   await phasesBecome('idle', 'ended');
   expect(logged(boris)).toBe('Собеседник завершил звонок');
-  expect(anna.hub.logs[0]).toMatchObject({ id: session, reason: 'Звонок завершён' });
+  expect(anna.hub.callLog.entries[0]).toMatchObject({ id: session, reason: 'Звонок завершён' });
 });
 
 test('whoever hangs up without a network is heard as soon as there is one', async () => {
@@ -294,12 +294,12 @@ test('whoever hangs up without a network is heard as soon as there is one', asyn
   const send = vi.spyOn(anna.hub.dialogs.get(boris.key)!.conversation.server!, 'send');
   send.mockRejectedValue(new Error('No network'));
   await expect(anna.hub.hangup(boris.key)).rejects.toThrow('No network');
-  expect(anna.hub.logs[0]).toMatchObject({ id: session, untold: 'missed' });
+  expect(anna.hub.callLog.entries[0]).toMatchObject({ id: session, untold: 'missed' });
   send.mockRestore();
   anna.hub.wake();
   await phasesBecome('ended', 'ended');
   await vi.waitFor(() => expect(logged(boris)).toBe('Пропущенный звонок'));
-  await vi.waitFor(() => expect(anna.hub.logs[0]).not.toHaveProperty('untold'));
+  await vi.waitFor(() => expect(anna.hub.callLog.entries[0]).not.toHaveProperty('untold'));
 });
 
 test('a call that the server calls over was taken back, whichever of the two is heard first', async () => {

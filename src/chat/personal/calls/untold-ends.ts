@@ -13,7 +13,7 @@ export function noteUntold(hub: Messenger, session: string, end: UntoldEnd): voi
  * Otherwise they would go on ringing or talking to nobody.
  */
 export async function tellEnds(hub: Messenger): Promise<void> {
-  const lines = hub.logs.filter(({ untold }) => untold);
+  const lines = hub.callLog.entries.filter(({ untold }) => untold);
   await tryAll(lines, async line => {
     const dialog = hub.dialogs.get(line.peer);
     if (!dialog) return;
@@ -34,6 +34,6 @@ async function tellEnd(chat: ChatCore, line: CallLogEntry): Promise<void> {
 }
 
 function changeLine(hub: Messenger, session: string, change: (line: CallLogEntry) => CallLogEntry): void {
-  hub.logs = hub.logs.map(line => (line.id === session ? change(line) : line));
+  hub.callLog.change(session, change);
   hub.saveLocal().catch(() => {});
 }

@@ -29,14 +29,12 @@ export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): voi
   const session = hub.calls.currentName;
   const before = dialog.call;
   dialog.call = call;
-  if (call.phase === 'ended' && isStartCallFailure(call.reason)) {
-    dialog.failureTime = Math.max(sharedTime(), (hub.dismissedCallFailures.get(peer) ?? 0) + 1);
-  }
+  if (call.phase === 'ended' && isStartCallFailure(call.reason)) hub.callLog.noteFailure(dialog);
   hub.calls.note(peer, before, call);
   if (liveCall(call)) {
     dialog.error = '';
     // How the call before ended is old by now.
-    const last = hub.logs.find(entry => entry.peer === peer);
+    const last = hub.callLog.entries.find(entry => entry.peer === peer);
     if (hub.toast === last?.reason || hub.toast === MISSED_NOTICE + name) hub.toast = '';
   }
   // A conversation that is closed tells once more of its last call: the log has that already.
@@ -66,8 +64,10 @@ function endCall(hub: Messenger, dialog: Dialog, before: CallState, call: CallSt
   if (hasBrokenOff(call) || (video && startedAt === undefined && !ORDINARY_ENDS.includes(reason))) hub.toast = reason;
   // The phone's call service tells the server of the calls that it ends.
   if (!hub.calls.isEndedByService(session)) hub.api?.releaseCall(session, hub.instance).catch(() => {});
-  if (before.voice) hub.recordCallLog(callLine(dialog, call));
-  const isMissed = hub.logs.some(entry => entry.id === session && entry.peer === peer && entry.reason === CALL_MISSED);
+  if (before.voice) hub.callLog.add(callLine(dialog, call));
+  const isMissed = hub.callLog.entries.some(
+    entry => entry.id === session && entry.peer === peer && entry.reason === CALL_MISSED,
+  );
   if (reason === CALL_MISSED && isMissed) {
     hub.toast = MISSED_NOTICE + name;
     hub.sound('missed', () => dialog.contact.notificationSound);
@@ -77,12 +77,12 @@ function endCall(hub: Messenger, dialog: Dialog, before: CallState, call: CallSt
 
 /** The contact has called while nobody could hear it. `time` is by their clock. */
 export function recordMissedCall(hub: Messenger, dialog: Dialog, session: string, time: number, video = false): void {
-  const logged = hub.logs.find(({ id }) => id === session);
+  const logged = hub.callLog.entries.find(({ id }) => id === session);
   if (logged && !GIVEN_UP.includes(logged.reason)) return;
   const { publicKey: peer, name } = dialog.contact;
   // A time ahead would count as unseen whatever the user opens.
   const known = Math.min(time, sharedTime());
-  hub.recordCallLog({ id: session, peer, name, time: known, incoming: true, video, reason: CALL_MISSED, duration: 0 });
+  hub.callLog.add({ id: session, peer, name, time: known, incoming: true, video, reason: CALL_MISSED, duration: 0 });
   hub.toast = MISSED_NOTICE + name;
   hub.saveLocal().catch(() => {});
   hub.emit();

@@ -1,48 +1,103 @@
 import { deviceTime, sharedTime } from '@/basics/shared-time';
 import { CALL_DECLINED, CALL_ENDED } from '@/calls/state/call-ends';
 import { type CallLogEntry, isMissedCall } from '@/calls/state/call-log-entry';
-import { type CallState, isCalling, liveCall } from '@/calls/state/call-state';
+import { type CallState, isCalling, isStartCallFailure, liveCall } from '@/calls/state/call-state';
 import type { Dialog } from './dialog';
+import type { HomeAlerts } from './home-alerts';
 import type { HubCore } from './hub-core';
-import { MOST_CALLS } from './local-record-format';
-import type { Messenger } from './messenger';
+import { type LocalRecord, MOST_CALLS, type Times } from './local-record-format';
 import { endMarksAhead } from './read-marks';
 
-export const callLogOperations = {
-  /** Callers save and report the change. */
-  recordCallLog(this: Messenger, entry: CallLogEntry): void {
-    const others = this.logs.filter(known => !isSameCall(known, entry));
-    const known = this.logs.find(other => isSameCall(other, entry));
-    this.logs = withinRoom([known ? merge(known, entry) : entry, ...others]);
-    if (isMissedCall(entry)) endMarksAhead(this, entry.peer, deviceTime(entry.time));
-  },
+type CallsRecord = Pick<LocalRecord, 'logs' | 'dismissedCallFailures'>;
 
-  deleteCallLog(this: Messenger, entry: CallLogEntry): Promise<void> {
-    return this.deleteCallLogs([entry]);
-  },
+/** The list of calls, and which failures to call a contact are no news any more. Callers save and report the changes. */
+export class CallLog {
+  private list: readonly CallLogEntry[] = [];
+  /** Up to which time the failures to call a contact were dismissed. */
+  private dismissed: Times = new Map();
 
-  /** What could not be deleted on the disk comes back. */
-  async deleteCallLogs(this: Messenger, entries: readonly CallLogEntry[]): Promise<void> {
-    const { identity } = this;
-    if (this.closed || !identity) return;
+  constructor(private readonly hub: HubCore & { readonly alerts: HomeAlerts }) {}
+
+  /** Newest first, at most 100. Always replaced, never changed in place. */
+  get entries(): readonly CallLogEntry[] {
+    return this.list;
+  }
+
+  load({ logs, dismissedCallFailures }: CallsRecord): void {
+    this.list = logs;
+    this.dismissed = dismissedCallFailures;
+  }
+
+  /** What the next start has to know: the app may be gone before a call that is under way has ended. */
+  record(): CallsRecord {
+    const { active } = this.hub.calls;
+    const dialog = active === undefined ? undefined : this.hub.dialogs.get(active);
+    const running: CallLogEntry[] = [];
+    if (dialog && isUnderWay(dialog.call)) {
+      running.push({ ...callLine(dialog, dialog.call), untold: isCalling(dialog.call) ? 'missed' : 'ended' });
+    }
+    return { logs: [...running, ...this.list], dismissedCallFailures: new Map(this.dismissed) };
+  }
+
+  add(entry: CallLogEntry): void {
+    const others = this.list.filter(known => !isSameCall(known, entry));
+    const known = this.list.find(other => isSameCall(other, entry));
+    this.list = withinRoom([known ? merge(known, entry) : entry, ...others]);
+    if (isMissedCall(entry)) endMarksAhead(this.hub, entry.peer, deviceTime(entry.time));
+  }
+
+  change(session: string, change: (entry: CallLogEntry) => CallLogEntry): void {
+    this.list = this.list.map(entry => (entry.id === session ? change(entry) : entry));
+  }
+
+  /** Does save and report it. What could not be deleted on the disk comes back. */
+  async delete(entries: readonly CallLogEntry[]): Promise<void> {
+    const { hub } = this;
+    const { identity } = hub;
+    if (hub.closed || !identity) return;
     const isDeleted = (call: CallLogEntry) =>
       entries.some(entry => isSameCall(call, entry) && call.time === entry.time);
-    const deleted = this.logs.filter(isDeleted);
+    const deleted = this.list.filter(isDeleted);
     if (deleted.length === 0) return;
-    this.logs = this.logs.filter(call => !isDeleted(call));
-    this.emit();
+    this.list = this.list.filter(call => !isDeleted(call));
+    hub.emit();
     try {
-      await this.saveLocal();
+      await hub.saveLocal();
     } catch (failure) {
-      if (!this.closed && this.identity === identity) {
-        const lost = deleted.filter(call => !this.logs.some(known => isSameCall(known, call)));
-        this.logs = withinRoom([...this.logs, ...lost].sort((one, other) => other.time - one.time));
-        this.emit();
+      if (!hub.closed && hub.identity === identity) {
+        const lost = deleted.filter(call => !this.list.some(known => isSameCall(known, call)));
+        this.list = withinRoom([...this.list, ...lost].sort((one, other) => other.time - one.time));
+        hub.emit();
       }
       throw failure;
     }
-  },
-};
+  }
+
+  /** 0 when none was dismissed. */
+  failuresDismissedAt(peer: string): number {
+    return this.dismissed.get(peer) ?? 0;
+  }
+
+  /** A call to the contact could not begin: that is news, whatever was dismissed before. */
+  noteFailure(dialog: Dialog): void {
+    const dismissedAt = this.failuresDismissedAt(dialog.contact.publicKey);
+    dialog.failureTime = Math.max(dialog.failureTime ?? 0, sharedTime(), dismissedAt + 1);
+  }
+
+  /** Whether there was any failure to dismiss. */
+  dismissFailures({ contact: { publicKey: peer }, failureTime = 0 }: Dialog): boolean {
+    const failures = this.list.filter(call => call.peer === peer && isStartCallFailure(call.reason));
+    const latest = Math.max(failureTime, ...failures.map(({ time }) => time));
+    if (latest <= this.failuresDismissedAt(peer)) return false;
+    this.dismissed.set(peer, Math.max(sharedTime(), latest));
+    return true;
+  }
+
+  forget(peer: string): void {
+    this.list = this.list.filter(call => call.peer !== peer);
+    this.dismissed.delete(peer);
+  }
+}
 
 /** A full list lets go of the last line of whoever has the most: nobody calls so often that others are gone from it. */
 function withinRoom(logs: readonly CallLogEntry[]): readonly CallLogEntry[] {
@@ -67,13 +122,6 @@ export function callLine({ contact }: Dialog, call: CallState): CallLogEntry {
     reason,
     duration: startedAt === undefined ? 0 : Math.max(0, Math.floor((endedAt - startedAt) / 1000)),
   };
-}
-
-/** What the next start would have to know: the app may be gone before a call that is under way has ended. */
-export function callsToStore({ logs, calls: { active }, dialogs }: HubCore): readonly CallLogEntry[] {
-  const dialog = active === undefined ? undefined : dialogs.get(active);
-  if (!dialog || !isUnderWay(dialog.call)) return logs;
-  return [{ ...callLine(dialog, dialog.call), untold: isCalling(dialog.call) ? 'missed' : 'ended' }, ...logs];
 }
 
 /** Whether a call will have its line however it ends. One that still rings here may be missed. */

@@ -48,11 +48,11 @@ test.each([
 ])('the calls to somebody known from a card alone: %s', async (_, revision, isKept) => {
   const hub = await startedHub();
   const { close, closeAndWait, dialog, peer } = addDialog(hub, revision === 1 ? 'c' : 'd');
-  hub.recordCallLog(callLine(dialog, { ...dialog.call, session: idOf(1) }));
+  hub.callLog.add(callLine(dialog, { ...dialog.call, session: idOf(1) }));
   await setPairState(hub.publicKey!, peer, { epoch, active: true, cleaned: true, revision });
   expect(hub.dialogs.size).toBe(0);
   expect(isKept ? close : closeAndWait).toHaveBeenCalledOnce();
-  expect(hub.logs).toHaveLength(isKept ? 1 : 0);
+  expect(hub.callLog.entries).toHaveLength(isKept ? 1 : 0);
 });
 
 test('whoever was removed or blocked no longer stands in notices', async () => {

@@ -20,12 +20,11 @@ export const contactRemovalOperations = {
     if (running) return running;
     const conversation = this.dialogs.get(peer)?.conversation;
     forgetPeer(this, peer);
-    this.logs = this.logs.filter(call => call.peer !== peer);
     // The pairing is over. Under the same name the server would take the deletion of a later one for a repeat.
     this.deletionRequests.delete(peer);
     this.reads.delete(peer);
-    this.dismissedCallFailures.delete(peer);
     this.alerts.forget(peer);
+    this.callLog.forget(peer);
     this.toast = '';
     this.timetable.askForPresence();
     const rest = finishDrop(this, conversation).finally(() => this.dropped.delete(peer));

@@ -108,7 +108,7 @@ test('once a message has left, a call that could not be placed is no news any mo
   expect(dialog.error).not.toBe('');
   hooks.messages([{ ...own, status: 'queued' }]);
   expect(dialog.error).toBe('');
-  expect(hub.dismissedCallFailures.get(peer)).toBeGreaterThanOrEqual(dialog.failureTime!);
+  expect(hub.callLog.failuresDismissedAt(peer)).toBeGreaterThanOrEqual(dialog.failureTime!);
   expect(hub.sound).toHaveBeenCalledExactlyOnceWith('sent', expect.any(Function));
 });
 
@@ -117,8 +117,10 @@ test('a missed call is listed once, and not for a time that is still to come', a
   const now = Date.now();
   hooks.missed(idOf(1), now + 100_000, true);
   hooks.missed(idOf(1), now);
-  expect(hub.logs).toMatchObject([{ id: idOf(1), peer, incoming: true, video: true, reason: 'Пропущенный звонок' }]);
-  expect(hub.logs[0]!.time).toBeLessThanOrEqual(Date.now());
+  expect(hub.callLog.entries).toMatchObject([
+    { id: idOf(1), peer, incoming: true, video: true, reason: 'Пропущенный звонок' },
+  ]);
+  expect(hub.callLog.entries[0]!.time).toBeLessThanOrEqual(Date.now());
 });
 
 test('an incoming call rings on the device that gets it, and nowhere while another call is on', async () => {
@@ -149,7 +151,7 @@ test('a call that has ended is listed, and the server hears of it', async () => 
   hooks.call({ ...call, phase: 'ended', reason: 'Занято', endReason: 'busy' });
   expect(hub.calls.active).toBeUndefined();
   expect(hub.calls.busyFeedback).toEqual({ peer, session: idOf(1) });
-  expect(hub.logs).toMatchObject([{ id: idOf(1), incoming: false, reason: 'Занято', duration: 0 }]);
+  expect(hub.callLog.entries).toMatchObject([{ id: idOf(1), incoming: false, reason: 'Занято', duration: 0 }]);
   expect(releaseCall).toHaveBeenCalledExactlyOnceWith(idOf(1), hub.instance);
   expect(dialog.call.phase).toBe('ended');
 });
@@ -169,7 +171,7 @@ test('a talk has its length when the page is gone before its end, and when the d
   vi.setSystemTime(Date.now() + 8 * 3_600_000);
   vi.advanceTimersByTime(20_000);
   expect(dialog.call.phase).toBe('ended');
-  expect(hub.logs).toMatchObject([{ duration: 60, time: startedAt + 60_000, reason: 'Звонок завершён' }]);
+  expect(hub.callLog.entries).toMatchObject([{ duration: 60, time: startedAt + 60_000, reason: 'Звонок завершён' }]);
 });
 
 test('a chat that closes while the next call is prepared leaves the line of the last one as it is', async () => {
@@ -178,9 +180,9 @@ test('a chat that closes while the next call is prepared leaves the line of the 
   hooks.call(call);
   const ended: CallState = { ...call, phase: 'ended', reason: 'Звонок завершён' };
   hooks.call(ended);
-  const logs = [...hub.logs];
+  const logs = [...hub.callLog.entries];
   expect(logs).toMatchObject([{ duration: 60 }]);
   dialog.call = { phase: 'preparing', session: idOf(2), voice: true };
   hooks.call({ ...ended, startedAt: 0 });
-  expect(hub.logs).toEqual(logs);
+  expect(hub.callLog.entries).toEqual(logs);
 });

@@ -98,7 +98,7 @@ test('what was seen stays seen, for one contact or for all', async () => {
   const hub = await startHub();
   const chats = ['a', 'b'].map(letter => addDialog(hub, letter, { initialized: true, messages: [news(90)] }));
   const [anna, boris] = chats.map(({ peer }) => peer) as [string, string];
-  hub.logs = [missedCall(anna, 95), missedCall(boris, 95)];
+  for (const peer of [boris, anna]) hub.callLog.add(missedCall(peer, 95));
   for (const peer of [anna, boris]) {
     hub.reads.set(peer, 1);
     expect(hub.alerts.rememberHomeMessageAlerts(peer)).toBe(true);
@@ -125,7 +125,7 @@ test('what was seen stays seen, for one contact or for all', async () => {
     [0, 0],
     [0, 0],
   ]);
-  hub.logs = [missedCall(anna, 101), ...hub.logs];
+  hub.callLog.add(missedCall(anna, 101));
   expect(counts()).toEqual([
     [0, 1],
     [0, 0],
@@ -142,7 +142,7 @@ test('before its chat is loaded a contact shows what was counted last, in the sa
   await setPairState(me.publicKey, peer, { epoch, active: true, cleaned: true });
   const homeMessageAlerts = new Map([[peer, { text: 2, voice: 1, epoch }]]);
   hub.alerts.load({ ...hub.alerts.record(), homeMessageAlerts });
-  hub.logs = [missedCall(peer, 5)];
+  hub.callLog.add(missedCall(peer, 5));
   expect(hub.homeAlerts(peer)).toEqual({ text: 2, voice: 1, missed: 1 });
   hub.blocked = new Set([peer]);
   expect(hub.homeAlerts(peer)).toEqual({ text: 0, voice: 0, missed: 1 });

@@ -98,8 +98,9 @@ export class HomeAlerts {
 
   missedHomeCalls(peer: string): number {
     const seenAt = sharedTime(Math.max(this.seenAt(peer), this.homeCallAlertsSeenAt));
-    return this.hub.logs.filter(call => call.peer === peer && call.time > seenAt && call.incoming && isMissedCall(call))
-      .length;
+    return this.hub.callLog.entries.filter(
+      call => call.peer === peer && call.time > seenAt && call.incoming && isMissedCall(call),
+    ).length;
   }
 
   /** What was last noted of a contact's messages. */

@@ -1,7 +1,7 @@
-import type { CallLogEntry } from '@/calls/state/call-log-entry';
 import type { ServerState } from '@/chat/presence-labels';
 import type { Identity } from '@/core/crypto/identity';
 import type { DeviceCalls } from '../calls/device-calls';
+import type { CallLog } from './call-log';
 import type { Dialog } from './dialog';
 import type { Times } from './local-record-format';
 
@@ -13,7 +13,7 @@ export type HubCore = {
   readonly server: ServerState;
   readonly dialogs: ReadonlyMap<string, Dialog>;
   readonly blocked: ReadonlySet<string>;
-  readonly logs: readonly CallLogEntry[];
+  readonly callLog: CallLog;
   readonly reads: Times;
   readonly calls: DeviceCalls;
 

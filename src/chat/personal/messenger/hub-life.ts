@@ -25,11 +25,10 @@ export const hubLifeOperations = {
       loadPairStates(identity.publicKey),
     ]);
     if (this.closed) return;
-    this.logs = record.logs;
     this.reads = record.reads;
-    this.dismissedCallFailures = record.dismissedCallFailures;
     this.goneContacts = record.goneContacts;
     this.alerts.load(record);
+    this.callLog.load(record);
     this.savedRecord.load(record);
     this.blocked = new Set(blocked.map(({ publicKey }) => publicKey));
     this.identity = identity;

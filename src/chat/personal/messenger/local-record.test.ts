@@ -48,7 +48,7 @@ test('calls, read marks and alerts are there again at the next start, damaged en
 
   await (await startedHub()).saveLocal();
   const hub = await startedHub();
-  expect(hub.logs).toEqual([call('1')]);
+  expect(hub.callLog.entries).toEqual([call('1')]);
   expect([...hub.reads]).toEqual([[anna, 5]]);
   const alerts = hub.alerts.record();
   expect(alerts.homeAlertsSeenAt).toBe(0);
@@ -90,11 +90,12 @@ test('a save that began before a contact was removed brings nothing of them back
   const hub = await startedHub();
   const owner = hub.publicKey!;
   for (const peer of [anna, boris]) await setPairState(owner, peer, { epoch, active: true, cleaned: true });
-  hub.logs = [call('1'), call('2', { peer: boris })];
+  const dismissedCallFailures = new Map();
   const alerts = hub.alerts.record();
-  for (const marks of [hub.reads, alerts.homePeerSeenAt, alerts.homeVoiceSeenAt, hub.dismissedCallFailures]) {
+  for (const marks of [hub.reads, alerts.homePeerSeenAt, alerts.homeVoiceSeenAt, dismissedCallFailures]) {
     marks.set(anna, 1).set(boris, 1);
   }
+  hub.callLog.load({ logs: [call('1'), call('2', { peer: boris })], dismissedCallFailures });
   alerts.homeMessageAlerts.set(anna, { text: 1, voice: 0, epoch }).set(boris, { text: 1, voice: 0, epoch });
   hub.alerts.load(alerts);
 
@@ -111,12 +112,12 @@ test('whoever opens a chat right after the start keeps the calls with that perso
   const peer = 'd'.repeat(64);
   device.disk.set(pairStateKey(publicKey, peer), JSON.stringify({ epoch, active: true, cleaned: true }));
   const hub = await startedHub();
-  hub.logs = [call('1', { peer })];
+  hub.callLog.add(call('1', { peer }));
   const messages = loadLocalChatMessages(peer);
   hub.dismissHomeAlerts(peer);
   await messages;
   await hub.savedRecord.writes;
-  expect((await startedHub()).logs).toHaveLength(1);
+  expect((await startedHub()).callLog.entries).toHaveLength(1);
 });
 
 test('what is saved once the profile was closed is not written', async () => {

@@ -5,13 +5,12 @@ import { callsKey } from '@/core/crypto/profile/stored-keys';
 import { pairEpoch, pairState } from '@/core/storage/history/pair-state';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { requireOpenProfile } from '@/model/contacts/open-profile';
-import { callsToStore } from './call-log';
 import type { HubCore } from './hub-core';
 import { type LocalRecord, parseLocalRecord, storedLocalRecord } from './local-record-format';
 import type { Messenger } from './messenger';
 
 /** What the record is made of. */
-type SavedHub = HubCore & Pick<Messenger, 'dismissedCallFailures' | 'goneContacts' | 'alerts'>;
+type SavedHub = HubCore & Pick<Messenger, 'goneContacts' | 'alerts'>;
 
 /** What is to be stored, as it was when it was asked for. */
 type RecordSnapshot = {
@@ -79,9 +78,8 @@ export class SavedRecord {
   private takeSnapshot(identity: Identity): RecordSnapshot {
     const { hub } = this;
     const record: LocalRecord = {
-      logs: callsToStore(hub),
+      ...hub.callLog.record(),
       reads: new Map(hub.reads),
-      dismissedCallFailures: new Map(hub.dismissedCallFailures),
       goneContacts: new Map(hub.goneContacts),
       ...hub.alerts.record(),
       ...this.matches,

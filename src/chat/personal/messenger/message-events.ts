@@ -1,6 +1,5 @@
 import type { NativeMessageNotice } from '@/android/push/message-notices';
 import { messagePresenceVisible } from '@/android/reception/reception-state';
-import { sharedTime } from '@/basics/shared-time';
 import { timePassed } from '@/basics/time-passed';
 import { isStartCallFailure } from '@/calls/state/call-state';
 import { type SocialLetter, togetherNoticeUnread } from '@/model/letters/social-letter';
@@ -84,11 +83,7 @@ function isWorthTelling(
 
 /** Once messages flow, a call that could not be placed is no longer worth a notice. */
 function dismissCallFailure(hub: Messenger, dialog: Dialog): void {
-  const peer = dialog.contact.publicKey;
-  const failures = hub.logs.filter(call => call.peer === peer && isStartCallFailure(call.reason));
-  const latest = Math.max(dialog.failureTime ?? 0, ...failures.map(({ time }) => time));
-  if (latest <= (hub.dismissedCallFailures.get(peer) ?? 0)) return;
-  hub.dismissedCallFailures.set(peer, Math.max(sharedTime(), latest));
+  if (!hub.callLog.dismissFailures(dialog)) return;
   if (isStartCallFailure(dialog.error)) dialog.error = '';
   hub.saveLocal().catch(() => {});
 }

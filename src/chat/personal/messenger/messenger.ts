@@ -1,7 +1,6 @@
 import { addOperations, type Joined } from '@/basics/class-operations';
 import { createListeners } from '@/basics/listeners';
 import { createSingleFlight } from '@/basics/single-flight';
-import type { CallLogEntry } from '@/calls/state/call-log-entry';
 import type { SystemCalls } from '@/calls/state/system-calls';
 import type { PeerPresence, ServerState } from '@/chat/presence-labels';
 import { hex } from '@/core/crypto/codecs';
@@ -28,7 +27,7 @@ import { refreshOperations } from '../polling/refresh';
 import { Timetable } from '../polling/timetable';
 import { wakeRequestsOperations } from '../polling/wake-requests';
 import { blockedContactsOperations } from './blocked-contacts';
-import { callLogOperations } from './call-log';
+import { CallLog } from './call-log';
 import { contactRemovalOperations } from './contact-removal';
 import type { Dialog } from './dialog';
 import { HistoryHydration } from './history-hydration';
@@ -47,7 +46,6 @@ const REDRAW_MS = 100;
 const areas = [
   hubLifeOperations,
   readMarksOperations,
-  callLogOperations,
   contactRemovalOperations,
   blockedContactsOperations,
   screenRequestsOperations,
@@ -71,8 +69,6 @@ export class Messenger {
   server: ServerState = 'checking';
   /** Always replaced, never changed in place. */
   blocked: ReadonlySet<string> = new Set();
-  /** Newest first, at most 100. Always replaced, never changed in place. */
-  logs: readonly CallLogEntry[] = [];
   closed = false;
   /** Set once the hub has read what it knew at the last start. */
   identity?: Identity;
@@ -98,8 +94,6 @@ export class Messenger {
 
   readonly calls = new DeviceCalls(this.dialogs);
   system?: SystemCalls;
-  /** Up to which time the failures to call a contact were dismissed. */
-  dismissedCallFailures: Times = new Map();
 
   /** The names of those who have ended the contact, which took the chat along: until the user has seen it, or met them anew. */
   goneContacts = new Map<string, string>();
@@ -143,6 +137,7 @@ export class Messenger {
   readonly profileMetadata = new ProfileMetadata(this);
   readonly histories = new HistoryHydration(this);
   readonly alerts = new HomeAlerts(this);
+  readonly callLog = new CallLog(this);
   readonly offlineAlerts = new OfflineAlerts(this);
   readonly savedRecord = new SavedRecord(this);
 

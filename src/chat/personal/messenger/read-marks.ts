@@ -3,6 +3,8 @@ import { messagePresenceVisible } from '@/android/reception/reception-state';
 import type { ChatMessage } from '@/model/messages/message-records';
 import type { Messenger } from './messenger';
 
+type MarkedHub = Pick<Messenger, 'reads' | 'alerts'>;
+
 export const readMarksOperations = {
   /** Whether somebody looks at this chat now. */
   isForegroundChat(this: Messenger, peer: string): boolean {
@@ -43,10 +45,10 @@ export function latestReceipt(messages: readonly ChatMessage[]): number {
  * Somebody has just written or called, at `cameAt` by this device's clock: nobody has seen that yet. Marks that say so were set
  * while the clock was ahead, and would hide all news until it had caught up.
  */
-export function endMarksAhead(hub: Messenger, peer: string, cameAt: number): void {
+export function endMarksAhead({ reads, alerts }: MarkedHub, peer: string, cameAt: number): void {
   const now = Date.now();
   const mend = (mark: number) => (mark > now ? Math.min(cameAt, now) - 1 : mark);
-  const read = hub.reads.get(peer);
-  if (read !== undefined) hub.reads.set(peer, mend(read));
-  hub.alerts.changeMarks(peer, mend);
+  const read = reads.get(peer);
+  if (read !== undefined) reads.set(peer, mend(read));
+  alerts.changeMarks(peer, mend);
 }

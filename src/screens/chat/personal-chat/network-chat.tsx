@@ -59,8 +59,8 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
       dialog,
       live: dialog?.initialized ? dialog.messages : undefined,
       error: dialog?.error ?? '',
-      logs: hub?.logs ?? noCalls,
-      dismissedAt: hub?.dismissedCallFailures.get(peer) ?? 0,
+      logs: hub?.callLog.entries ?? noCalls,
+      dismissedAt: hub?.callLog.failuresDismissedAt(peer) ?? 0,
       isBlocked: !!hub?.blocked.has(peer),
       typingApi: hub?.api,
     };

@@ -46,7 +46,7 @@ export function CallHistory(props: CallHistoryProps) {
   const { contacts, filter, onFilter, say, notices } = props;
   const { query, missedOnly } = filter;
   const messenger = useMessengerSource();
-  const calls = useHub(hub => hub?.logs) ?? NO_CALLS;
+  const calls = useHub(hub => hub?.callLog.entries) ?? NO_CALLS;
   const missed = useHub(missedCalls);
   const isVisible = useAppVisible();
   // biome-ignore lint/correctness/useExhaustiveDependencies: a call that is missed meanwhile is seen here, too
@@ -75,7 +75,7 @@ export function CallHistory(props: CallHistoryProps) {
   });
   const deleteCall = useSteadyHandler((entry: CallLogEntry) => {
     closeRow();
-    void run(async () => messenger.current().hub?.deleteCallLog(entry), say);
+    void run(async () => messenger.current().hub?.callLog.delete([entry]), say);
   });
   const askToClear = () => {
     const { hub } = messenger.current();
@@ -153,7 +153,7 @@ export function CallHistory(props: CallHistoryProps) {
         <CallHistoryClearConfirmation
           count={clearing.calls.length}
           // A hub that was closed meanwhile deletes nothing.
-          onConfirm={() => clearing.hub.deleteCallLogs(clearing.calls)}
+          onConfirm={() => clearing.hub.callLog.delete(clearing.calls)}
           onClose={() => setClearing(undefined)}
         />
       )}

@@ -4,7 +4,7 @@ import type { Messenger } from '@/chat/personal/messenger/messenger';
 export function missedCalls(hub: Messenger | undefined): number {
   if (!hub) return 0;
   let count = 0;
-  for (const peer of new Set(hub.logs.map(call => call.peer))) {
+  for (const peer of new Set(hub.callLog.entries.map(call => call.peer))) {
     if (hub.dialogs.has(peer) && !hub.blocked.has(peer)) count += hub.missedHomeCalls(peer);
   }
   return count;
