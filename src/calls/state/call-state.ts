@@ -1,3 +1,4 @@
+import { isRecord } from '@/basics/record-checks';
 import type { TogetherEnvelopeRef } from '@/model/messages/message-records';
 import { CALL_ENDED_BY_PEER, CALL_MISSED, CALL_TAKEN_BACK } from './call-ends';
 
@@ -68,6 +69,16 @@ export function hasBrokenOff({ startedAt, reason = '' }: CallState): boolean {
 /** Whether a text tells that a call could not be placed. */
 export function isStartCallFailure(text = ''): boolean {
   return /^Не удалось начать звонок([.!]|$)/.test(text);
+}
+
+/**
+ * What the server says of a contact's call that nobody has answered on this device; nothing while it is on. Unless another
+ * device of the user has dealt with it, the user has missed it.
+ */
+export function unansweredEnd(status: unknown): 'answered' | 'declined' | 'missed' | undefined {
+  if (!isRecord(status) || status.active !== false) return undefined;
+  const { reason } = status;
+  return reason === 'answered' || reason === 'declined' ? reason : 'missed';
 }
 
 /** How the contact's hang-up is told here. `reason` is what they sent. */

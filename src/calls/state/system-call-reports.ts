@@ -9,7 +9,7 @@ import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import { CALL_ANSWERED_ELSEWHERE, CALL_DECLINED } from './call-ends';
 import { callLabel, callRouteLabel } from './call-labels';
 import { isUnansweredCall } from './call-log-entry';
-import { type CallState, isCalling, liveCall, remoteCallEnd } from './call-state';
+import { type CallState, isCalling, liveCall, remoteCallEnd, unansweredEnd } from './call-state';
 import { callAlerts, type SystemCallDialog, type SystemCallHost } from './system-call-host';
 import type { Runs } from './system-call-runs';
 
@@ -94,9 +94,10 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
     const asked = statusOf(call, peer).catch(() => undefined);
     const status = await (told.get(session) === state ? asked : resultWithin(asked, ASKING_MS));
     if (!isValid()) return;
-    if (status?.active === false) {
+    const over = unansweredEnd(status);
+    if (over) {
       await finish(session);
-      if (isValid()) endRinging(dialog, status.reason);
+      if (isValid()) endRinging(dialog, over);
       return;
     }
     if (told.get(session) === state) return;
@@ -245,10 +246,13 @@ function isTalking({ phase }: CallState): boolean {
   return phase === 'connecting' || phase === 'active';
 }
 
-/** What rings here is over at the server: another device of the user has dealt with it, or the caller is gone. */
-export function endRinging({ conversation: { calls } }: SystemCallDialog, reason: unknown): void {
-  if (reason === 'answered') calls.leaveToOther(CALL_ANSWERED_ELSEWHERE);
-  else if (reason === 'declined') calls.finish(CALL_DECLINED);
+/** What rings here is over at the server. */
+export function endRinging(
+  { conversation: { calls } }: SystemCallDialog,
+  end: NonNullable<ReturnType<typeof unansweredEnd>>,
+): void {
+  if (end === 'answered') calls.leaveToOther(CALL_ANSWERED_ELSEWHERE);
+  else if (end === 'declined') calls.finish(CALL_DECLINED);
   else calls.giveUpRinging();
 }
 

@@ -1,4 +1,4 @@
-import { isHex, isIntegerWithin, isOneOf, isRecord } from '@/basics/record-checks';
+import { isHex, isIntegerWithin, isOneOf } from '@/basics/record-checks';
 import { resultWithin } from '@/basics/settles-within';
 import { sharedTime } from '@/basics/shared-time';
 import { CALL_TAKEN_BACK } from '@/calls/state/call-ends';
@@ -8,6 +8,7 @@ import {
   liveCall,
   type MicrophoneState,
   remoteCallEnd,
+  unansweredEnd,
 } from '@/calls/state/call-state';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import { failureText } from '@/core/i18n/failure-text';
@@ -58,9 +59,9 @@ async function endOf(calls: ConversationCalls, { session }: Data, age: number) {
   // Of two who call each other one gives up the own call for that of the other, who hasn't missed it then.
   const keepsOwn = () => ['busy', 'duplicate'].includes(decide());
   if (!server || keepsOwn()) return undefined;
-  const status = await resultWithin(calls.takeStatus(String(session)), ASKING_MS);
-  if (!isRecord(status) || status.active !== false || keepsOwn()) return undefined;
-  return status.reason === undefined ? 'missed' : 'settled';
+  const end = unansweredEnd(await resultWithin(calls.takeStatus(String(session)), ASKING_MS));
+  if (!end || keepsOwn()) return undefined;
+  return end === 'missed' ? 'missed' : 'settled';
 }
 
 /** As long as a call rings its offer stays at the server: an app that is started anew rings on. */

@@ -2,7 +2,7 @@ import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { resultWithin } from '@/basics/settles-within';
 import { sharedTime } from '@/basics/shared-time';
 import { CALL_DECLINED, CALL_ENDED, CALL_OVER } from '@/calls/state/call-ends';
-import { type CallState, liveCall } from '@/calls/state/call-state';
+import { type CallState, liveCall, unansweredEnd } from '@/calls/state/call-state';
 import { endRinging } from '@/calls/state/system-call-reports';
 import { failureText } from '@/core/i18n/failure-text';
 import type { TogetherEnvelopeRef } from '@/model/messages/message-records';
@@ -70,7 +70,8 @@ export const messengerCallsOperations = {
     if (isAllowed(reply)) return dialog.conversation.calls.accept(offer);
     const status = await this.api!.nativeCallStatus(session, peer).catch(() => undefined);
     if (!isRinging()) return;
-    if (isRecord(status) && status.active === false) endRinging(dialog, status.reason);
+    const end = unansweredEnd(status);
+    if (end) endRinging(dialog, end);
     else dialog.conversation.calls.leaveToOther(ELSEWHERE);
   },
 

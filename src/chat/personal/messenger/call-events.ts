@@ -9,6 +9,7 @@ import {
   CALL_OVER,
   CALL_TAKEN_BACK,
 } from '@/calls/state/call-ends';
+import { isMissedCall } from '@/calls/state/call-log-entry';
 import { type CallState, hasBrokenOff, isStartCallFailure, liveCall } from '@/calls/state/call-state';
 import type { SessionDescription } from '@/model/calls/session-description';
 import { everyAwake } from '@/platform/device-sleep';
@@ -59,16 +60,12 @@ function followTalk(hub: Messenger, dialog: Dialog, session: string): void {
 }
 
 function endCall(hub: Messenger, dialog: Dialog, before: CallState, call: CallState): void {
-  const { publicKey: peer, name } = dialog.contact;
+  const { name } = dialog.contact;
   const { session, video, startedAt, reason = CALL_ENDED } = call;
   if (hasBrokenOff(call) || (video && startedAt === undefined && !ORDINARY_ENDS.includes(reason))) hub.toast = reason;
   // The phone's call service tells the server of the calls that it ends.
   if (!hub.calls.isEndedByService(session)) hub.api?.releaseCall(session, hub.instance).catch(() => {});
-  if (before.voice) hub.callLog.add(callLine(dialog, call));
-  const isMissed = hub.callLog.entries.some(
-    entry => entry.id === session && entry.peer === peer && entry.reason === CALL_MISSED,
-  );
-  if (reason === CALL_MISSED && isMissed) {
+  if (before.voice && isMissedCall(hub.callLog.add(callLine(dialog, call)))) {
     hub.toast = MISSED_NOTICE + name;
     hub.sound('missed', () => dialog.contact.notificationSound);
   }

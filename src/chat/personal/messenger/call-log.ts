@@ -39,11 +39,14 @@ export class CallLog {
     return { logs: [...running, ...this.list], dismissedCallFailures: new Map(this.dismissed) };
   }
 
-  add(entry: CallLogEntry): void {
+  /** Gives what the list says of the call now. */
+  add(entry: CallLogEntry): CallLogEntry {
     const others = this.list.filter(known => !isSameCall(known, entry));
     const known = this.list.find(other => isSameCall(other, entry));
-    this.list = withinRoom([known ? merge(known, entry) : entry, ...others]);
+    const listed = known ? merge(known, entry) : entry;
+    this.list = withinRoom([listed, ...others]);
     if (isMissedCall(entry)) endMarksAhead(this.hub, entry.peer, deviceTime(entry.time));
+    return listed;
   }
 
   change(session: string, change: (entry: CallLogEntry) => CallLogEntry): void {
