@@ -3,10 +3,8 @@ import { CALL_DECLINED, CALL_ENDED } from '@/calls/state/call-ends';
 import { type CallLogEntry, isMissedCall } from '@/calls/state/call-log-entry';
 import { type CallState, isCalling, isStartCallFailure, liveCall } from '@/calls/state/call-state';
 import type { Dialog } from './dialog';
-import type { HomeAlerts } from './home-alerts';
 import type { HubCore } from './hub-core';
 import { type LocalRecord, MOST_CALLS, type Times } from './local-record-format';
-import { endMarksAhead } from './read-marks';
 
 type CallsRecord = Pick<LocalRecord, 'logs' | 'dismissedCallFailures'>;
 
@@ -16,7 +14,7 @@ export class CallLog {
   /** Up to which time the failures to call a contact were dismissed. */
   private dismissed: Times = new Map();
 
-  constructor(private readonly hub: HubCore & { readonly alerts: HomeAlerts }) {}
+  constructor(private readonly hub: HubCore) {}
 
   /** Newest first, at most 100. Always replaced, never changed in place. */
   get entries(): readonly CallLogEntry[] {
@@ -45,7 +43,7 @@ export class CallLog {
     const known = this.list.find(other => isSameCall(other, entry));
     const listed = known ? merge(known, entry) : entry;
     this.list = withinRoom([listed, ...others]);
-    if (isMissedCall(entry)) endMarksAhead(this.hub, entry.peer, deviceTime(entry.time));
+    if (isMissedCall(entry)) this.hub.seen.endAhead(entry.peer, deviceTime(entry.time));
     return listed;
   }
 

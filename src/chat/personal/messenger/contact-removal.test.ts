@@ -21,7 +21,7 @@ test('a contact whose pairing has ended leaves nothing in the hub', async () => 
   const [removed, other] = [addDialog(hub, 'a'), addDialog(hub, 'b')];
   const alerts = hub.alerts.record();
   for (const { peer } of [removed, other]) {
-    hub.reads.set(peer, 1);
+    hub.seen.noteRead(peer, 1);
     alerts.homeMessageAlerts.set(peer, { text: 1, voice: 0 });
     hub.presence.set(peer, { state: 'online' });
     hub.histories.pendingIncomingPeers.add(peer);
@@ -36,8 +36,9 @@ test('a contact whose pairing has ended leaves nothing in the hub', async () => 
   await vi.waitFor(() => expect(hub.dropped.size).toBe(0));
   expect(removed.closeAndWait).toHaveBeenCalledOnce();
   expect([hub.visiblePeer, hub.calls.isCalling, isStillWanted()]).toEqual([undefined, false, false]);
+  const { reads } = hub.seen.record();
   const { homeMessageAlerts } = hub.alerts.record();
-  for (const held of [hub.dialogs, hub.reads, homeMessageAlerts, hub.presence, hub.histories.pendingIncomingPeers]) {
+  for (const held of [hub.dialogs, reads, homeMessageAlerts, hub.presence, hub.histories.pendingIncomingPeers]) {
     expect([...held.keys()]).toEqual([other.peer]);
   }
 });
@@ -119,9 +120,9 @@ test('a test contact is deleted without a server, and nobody during a call', asy
 test('closing the chat of a contact who stays keeps what is recorded of them', async () => {
   const hub = await startedHub();
   const { close, peer } = addDialog(hub, 'a');
-  hub.reads.set(peer, 1);
+  hub.seen.noteRead(peer, 1);
   expect(hub.removePeerState(peer)).toBe(true);
   expect(hub.removePeerState(peer)).toBe(false);
   expect(close).toHaveBeenCalled();
-  expect(hub.reads.get(peer)).toBe(1);
+  expect(hub.seen.readAt(peer)).toBe(1);
 });

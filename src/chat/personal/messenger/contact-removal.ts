@@ -22,7 +22,7 @@ export const contactRemovalOperations = {
     forgetPeer(this, peer);
     // The pairing is over. Under the same name the server would take the deletion of a later one for a repeat.
     this.deletionRequests.delete(peer);
-    this.reads.delete(peer);
+    this.seen.forget(peer);
     this.alerts.forget(peer);
     this.callLog.forget(peer);
     this.toast = '';
@@ -120,6 +120,6 @@ function forgetPeer(hub: Messenger, peer: string): boolean {
     dialog.conversation.close();
     hub.dialogs.delete(peer);
   }
-  if (hub.visiblePeer === peer) hub.visiblePeer = undefined;
+  if (isShown) hub.markRead();
   return isHeld || isAwaited || isShown || isCalled;
 }

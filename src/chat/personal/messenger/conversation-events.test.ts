@@ -48,7 +48,7 @@ test.each<[string, Partial<ChatMessage>, { unread: number; isHeard: boolean }]>(
   ['an own message from another device', { from: 'me' }, { unread: 0, isHeard: false }],
 ])('%s', async (_name, more, { unread, isHeard }) => {
   const { hub, dialog, peer, hooks } = await openDialog();
-  hub.reads.set(peer, 1);
+  hub.seen.noteRead(peer, 1);
   hooks.messages([message(1, more)]);
   expect(dialog.unread).toBe(unread);
   await decided();
@@ -59,9 +59,9 @@ test.each<[string, Partial<ChatMessage>, { unread: number; isHeard: boolean }]>(
 test('after the clock was ahead and is right again, news count as before', async () => {
   const { hub, peer, hooks } = await openDialog();
   const ahead = Date.now() + 3_600_000;
-  const alerts = { ...hub.alerts.record(), homeAlertsSeenAt: ahead, homeCallAlertsSeenAt: ahead };
-  for (const marks of [hub.reads, alerts.homePeerSeenAt, alerts.homeVoiceSeenAt]) marks.set(peer, ahead);
-  hub.alerts.load(alerts);
+  const seen = { ...hub.seen.record(), homeAlertsSeenAt: ahead, homeCallAlertsSeenAt: ahead };
+  for (const marks of [seen.reads, seen.homePeerSeenAt, seen.homeVoiceSeenAt]) marks.set(peer, ahead);
+  hub.seen.load(seen);
   hooks.messages([message(1), message(2, { voice: {} as ChatMessage['voice'] })]);
   hooks.missed(idOf(3), Date.now());
   expect(hub.homeAlerts(peer)).toEqual({ text: 1, voice: 1, missed: 1 });
@@ -69,7 +69,7 @@ test('after the clock was ahead and is right again, news count as before', async
 
 test('nobody is told of a history that was just loaded, nor of a chat before their eyes', async () => {
   const { hub, dialog, peer, hooks } = await openDialog();
-  hub.reads.set(peer, 1);
+  hub.seen.noteRead(peer, 1);
   dialog.initialized = false;
   hooks.messages([message(1), message(2)]);
   expect([dialog.unread, hub.toast]).toEqual([2, '']);
@@ -78,7 +78,7 @@ test('nobody is told of a history that was just loaded, nor of a chat before the
   const list = [...dialog.messages, message(3)];
   hooks.messages(list);
   expect([dialog.unread, hub.toast]).toEqual([0, '']);
-  expect(hub.reads.get(peer)).toBeGreaterThanOrEqual(list[2]!.receivedAt!);
+  expect(hub.seen.readAt(peer)).toBeGreaterThanOrEqual(list[2]!.receivedAt!);
   await decided();
   expect(hub.sound).not.toHaveBeenCalled();
 });

@@ -101,12 +101,12 @@ test('what was never announced as unread counts as read when a history is first 
   const messages: ChatMessage[] = [message];
   const known = addDialog(hub, 'a', { messages });
   await hub.histories.initializeDialog(known.dialog);
-  expect(hub.reads.get(known.peer)).toBe(12);
+  expect(hub.seen.readAt(known.peer)).toBe(12);
   await hub.savedRecord.writes;
-  expect((await startedHub()).reads.get(known.peer)).toBe(12);
+  expect((await startedHub()).seen.readAt(known.peer)).toBe(12);
 
   const announced = addDialog(hub, 'b', { messages });
   hub.alerts.load({ ...hub.alerts.record(), homeMessageAlerts: new Map([[announced.peer, { text: 1, voice: 0 }]]) });
   await hub.histories.initializeDialog(announced.dialog);
-  expect(hub.reads.get(announced.peer)).toBe(0);
+  expect(hub.seen.readAt(announced.peer)).toBe(0);
 });

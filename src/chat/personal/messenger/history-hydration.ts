@@ -122,9 +122,9 @@ export class HistoryHydration {
       await conversation.initialize();
       if (!isCurrent()) return conversation.close();
       assertPaired();
-      if (!hub.reads.has(peer)) {
+      if (hub.seen.readAt(peer) === undefined) {
         // What is loaded for the first time, with nothing announced as unread, was read before such marks were kept.
-        hub.reads.set(peer, hub.alerts.remembered(peer)?.text ? 0 : latestReceipt(dialog.messages));
+        hub.seen.noteRead(peer, hub.alerts.remembered(peer)?.text ? 0 : latestReceipt(dialog.messages));
         // At once: otherwise the next start would take for read what comes now, right before the app is killed.
         hub.saveLocal().catch(() => {});
       }

@@ -60,8 +60,8 @@ test.each<[what: string, message: ChatMessage, text: number, voice: number]>([
 ])('the home screen counts what is new: %s', async (_, message, texts, voices) => {
   const hub = await startHub();
   const { peer } = addDialog(hub, 'a', { initialized: true, messages: [message] });
-  hub.reads.set(peer, 100);
-  hub.alerts.load({ ...hub.alerts.record(), homePeerSeenAt: new Map([[peer, 50]]) });
+  hub.seen.load({ ...hub.seen.record(), homePeerSeenAt: new Map([[peer, 50]]) });
+  hub.seen.noteRead(peer, 100);
   expect(hub.homeAlerts(peer)).toEqual({ text: texts, voice: voices, missed: 0 });
 });
 
@@ -72,7 +72,7 @@ test('a live location counts as long as it is shown, and what was written with i
   const location = createSharedLocation(point, 15 * MINUTE);
   const { dialog, peer } = addDialog(hub, 'a', { initialized: true });
   dialog.messages = ['📍 Геопозиция', 'The key is here'].map(text => news(Date.now(), { location, text }));
-  hub.reads.set(peer, 1);
+  hub.seen.noteRead(peer, 1);
   const counts = [0, 24 * MINUTE, MINUTE].map(later => {
     vi.setSystemTime(Date.now() + later);
     return hub.homeAlerts(peer).text;
@@ -89,7 +89,7 @@ test('the steps of a surprise do not count, its start does', async () => {
   const claim = { v: 1, kind: 'action', root, previous: null, action: 'claim', index: 0, text: '' } as const;
   const replyTo = { ...root, text: start.text.slice(0, 500) };
   dialog.messages = [start, news(2, { text: encodeExperiment(claim), replyTo })];
-  hub.reads.set(peer, 0);
+  hub.seen.noteRead(peer, 0);
   expect(hub.homeAlerts(peer).text).toBe(1);
 });
 
@@ -100,7 +100,7 @@ test('what was seen stays seen, for one contact or for all', async () => {
   const [anna, boris] = chats.map(({ peer }) => peer) as [string, string];
   for (const peer of [boris, anna]) hub.callLog.add(missedCall(peer, 95));
   for (const peer of [anna, boris]) {
-    hub.reads.set(peer, 1);
+    hub.seen.noteRead(peer, 1);
     expect(hub.alerts.rememberHomeMessageAlerts(peer)).toBe(true);
     expect(hub.alerts.rememberHomeMessageAlerts(peer)).toBe(false);
   }
@@ -131,8 +131,8 @@ test('what was seen stays seen, for one contact or for all', async () => {
     [0, 0],
   ]);
 
-  const next = (await startHub()).alerts.record();
-  expect([next.homeAlertsSeenAt, [...next.homeMessageAlerts]]).toEqual([100, []]);
+  const next = await startHub();
+  expect([next.seen.seenAt(anna), [...next.alerts.record().homeMessageAlerts]]).toEqual([100, []]);
 });
 
 test('before its chat is loaded a contact shows what was counted last, in the same pairing only', async () => {
@@ -141,7 +141,7 @@ test('before its chat is loaded a contact shows what was counted last, in the sa
   const { dialog, peer } = addDialog(hub, 'e', { contact: person('e', { pairEpoch: epoch }) });
   await setPairState(me.publicKey, peer, { epoch, active: true, cleaned: true });
   const homeMessageAlerts = new Map([[peer, { text: 2, voice: 1, epoch }]]);
-  hub.alerts.load({ ...hub.alerts.record(), homeMessageAlerts });
+  hub.alerts.load({ homeMessageAlerts });
   hub.callLog.add(missedCall(peer, 5));
   expect(hub.homeAlerts(peer)).toEqual({ text: 2, voice: 1, missed: 1 });
   hub.blocked = new Set([peer]);

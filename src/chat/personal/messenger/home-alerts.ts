@@ -8,7 +8,7 @@ import { markSocialHomeSeen } from '@/model/letters/letter-store';
 import { LOCATION_HIDE_DELAY_MS, locationVisible, locationWords } from '@/model/messages/live-location';
 import type { ChatMessage } from '@/model/messages/message-records';
 import type { HubCore } from './hub-core';
-import type { HomeMessageAlert, LocalRecord, Times } from './local-record-format';
+import type { HomeMessageAlert, LocalRecord } from './local-record-format';
 
 /** What came since the user last looked. */
 export type HomeAlertCounts = { readonly text: number; readonly voice: number; readonly missed: number };
@@ -16,17 +16,14 @@ export type HomeAlertCounts = { readonly text: number; readonly voice: number; r
 export type MessageCounts = Pick<HomeAlertCounts, 'text' | 'voice'>;
 
 /** What is known of the alerts at the next start. */
-export type AlertsRecord = Pick<
-  LocalRecord,
-  'homeAlertsSeenAt' | 'homeCallAlertsSeenAt' | 'homePeerSeenAt' | 'homeVoiceSeenAt' | 'homeMessageAlerts'
->;
+type AlertsRecord = Pick<LocalRecord, 'homeMessageAlerts'>;
 
 /** Up to which times the messages of a contact don't count. */
-type SeenMarks = { readonly all: number; readonly texts: number; readonly voices: number };
+type Marks = { readonly all: number; readonly texts: number; readonly voices: number };
 
 type Counted = {
   readonly counts: MessageCounts;
-  readonly marks: SeenMarks;
+  readonly marks: Marks;
   /** The counts hold between the two times: then a shared location is no longer shown. */
   readonly from: number;
   readonly until: number;
@@ -42,13 +39,8 @@ const NO_KEYS: ReadonlySet<string> = new Set();
 const counted = new WeakMap<readonly ChatMessage[], Counted>();
 const quiet = new WeakMap<readonly ChatMessage[], ReadonlySet<string>>();
 
-/** What the home screen shows as new of each contact. The user has seen all of it up to certain times. */
+/** What the home screen shows as new of each contact. */
 export class HomeAlerts {
-  /** For all contacts, for missed calls, and for one contact. */
-  private homeAlertsSeenAt = 0;
-  private homeCallAlertsSeenAt = 0;
-  private homePeerSeenAt: Times = new Map();
-  private homeVoiceSeenAt: Times = new Map();
   /** What is shown of chats that are not loaded. */
   private homeMessageAlerts = new Map<string, HomeMessageAlert>();
   /** Rises with every change of `homeMessageAlerts`; the second is the value that was last stored. */
@@ -64,23 +56,13 @@ export class HomeAlerts {
     return this.savedRevision < this.revision;
   }
 
-  load(record: AlertsRecord): void {
-    this.homeAlertsSeenAt = record.homeAlertsSeenAt;
-    this.homeCallAlertsSeenAt = record.homeCallAlertsSeenAt;
-    this.homePeerSeenAt = record.homePeerSeenAt;
-    this.homeVoiceSeenAt = record.homeVoiceSeenAt;
-    this.homeMessageAlerts = record.homeMessageAlerts;
+  load({ homeMessageAlerts }: AlertsRecord): void {
+    this.homeMessageAlerts = homeMessageAlerts;
   }
 
   /** A copy to be stored. */
   record(): AlertsRecord {
-    return {
-      homeAlertsSeenAt: this.homeAlertsSeenAt,
-      homeCallAlertsSeenAt: this.homeCallAlertsSeenAt,
-      homePeerSeenAt: new Map(this.homePeerSeenAt),
-      homeVoiceSeenAt: new Map(this.homeVoiceSeenAt),
-      homeMessageAlerts: new Map(this.homeMessageAlerts),
-    };
+    return { homeMessageAlerts: new Map(this.homeMessageAlerts) };
   }
 
   /** Gives what is to be called when the record of this moment was stored. */
@@ -97,7 +79,7 @@ export class HomeAlerts {
   }
 
   missedHomeCalls(peer: string): number {
-    const seenAt = sharedTime(Math.max(this.seenAt(peer), this.homeCallAlertsSeenAt));
+    const seenAt = sharedTime(this.hub.seen.callsSeenAt(peer));
     return this.hub.callLog.entries.filter(
       call => call.peer === peer && call.time > seenAt && call.incoming && isMissedCall(call),
     ).length;
@@ -128,39 +110,23 @@ export class HomeAlerts {
 
   /** The user has seen what came from a contact, or from everybody. */
   dismissHomeAlerts(peer?: string): void {
-    const { identity } = this.hub;
+    const { identity, seen } = this.hub;
     if (identity) markSocialHomeSeen(identity, peer).catch(() => {});
-    const now = Date.now();
+    seen.noteSeen(peer);
     if (peer === undefined) {
-      this.homeAlertsSeenAt = Math.max(now, this.homeAlertsSeenAt);
       if (this.homeMessageAlerts.size > 0) this.revision++;
       this.homeMessageAlerts.clear();
-    } else {
-      this.homePeerSeenAt.set(peer, Math.max(now, this.homePeerSeenAt.get(peer) ?? 0));
-      this.remember(peer, { ...NONE, epoch: identity && pairEpoch(identity.publicKey, peer) });
-    }
+    } else this.remember(peer, { ...NONE, epoch: identity && pairEpoch(identity.publicKey, peer) });
     this.saveAndShow();
   }
 
   /** The list of calls is on screen: its missed calls are no news any more. */
   dismissHomeCallAlerts(): void {
-    this.homeCallAlertsSeenAt = Math.max(Date.now(), this.homeCallAlertsSeenAt);
+    this.hub.seen.noteCallsSeen();
     this.saveAndShow();
   }
 
-  /** Changes the times up to which the user has seen what came from a contact. */
-  changeMarks(peer: string, change: (mark: number) => number): void {
-    this.homeAlertsSeenAt = change(this.homeAlertsSeenAt);
-    this.homeCallAlertsSeenAt = change(this.homeCallAlertsSeenAt);
-    for (const marks of [this.homePeerSeenAt, this.homeVoiceSeenAt]) {
-      const mark = marks.get(peer);
-      if (mark !== undefined) marks.set(peer, change(mark));
-    }
-  }
-
   forget(peer: string): void {
-    this.homePeerSeenAt.delete(peer);
-    this.homeVoiceSeenAt.delete(peer);
     this.recent.delete(peer);
     this.steps.delete(peer);
     if (this.homeMessageAlerts.delete(peer)) this.revision++;
@@ -179,7 +145,8 @@ export class HomeAlerts {
 
   /** What a contact has sent since the user last looked, in whatever way: next to nothing of a long chat. */
   recentMessages(peer: string, messages: readonly ChatMessage[]): readonly ChatMessage[] {
-    const since = Math.min(this.seenAt(peer), this.hub.reads.get(peer) ?? 0);
+    const { seen } = this.hub;
+    const since = Math.min(seen.seenAt(peer), seen.readAt(peer) ?? 0);
     let recent = this.recent.get(peer);
     if (recent?.since !== since) {
       const isRecent = (message: ChatMessage) => message.from === 'peer' && receiptTime(message) > since;
@@ -194,11 +161,6 @@ export class HomeAlerts {
     const look = this.steps.get(peer) ?? createGrownList(message => (message.text.endsWith('}') ? message : undefined));
     this.steps.set(peer, look);
     return look(messages).length > 0;
-  }
-
-  /** Up to when the user has seen all that came from a contact. */
-  private seenAt(peer: string): number {
-    return Math.max(this.homeAlertsSeenAt, this.homePeerSeenAt.get(peer) ?? 0);
   }
 
   /** From the open chat, or what was stored of it. Nothing of a blocked contact, or of a pairing that is over. */
@@ -216,10 +178,11 @@ export class HomeAlerts {
 
   /** Without a read mark no texts of an open chat count, but all of one that is read from the disk while `offline`. */
   private messageHomeAlerts(peer: string, messages: readonly ChatMessage[], offline = false): MessageCounts {
-    const marks: SeenMarks = {
-      all: this.seenAt(peer),
-      texts: this.hub.reads.get(peer) ?? (offline ? 0 : Number.POSITIVE_INFINITY),
-      voices: this.homeVoiceSeenAt.get(peer) ?? 0,
+    const { seen } = this.hub;
+    const marks: Marks = {
+      all: seen.seenAt(peer),
+      texts: seen.readAt(peer) ?? (offline ? 0 : Number.POSITIVE_INFINITY),
+      voices: seen.voicesSeenAt(peer),
     };
     const now = sharedTime();
     const known = counted.get(messages);
@@ -259,12 +222,12 @@ export function receiptTime({ receivedAt, time }: ChatMessage): number {
   return receivedAt ?? time;
 }
 
-function isSame(one: SeenMarks, other: SeenMarks): boolean {
+function isSame(one: Marks, other: Marks): boolean {
   return one.all === other.all && one.texts === other.texts && one.voices === other.voices;
 }
 
 /** Opening the chat, not its read mark, is what counts for files. */
-function isUnseen(message: ChatMessage, { all, texts, voices }: SeenMarks): boolean {
+function isUnseen(message: ChatMessage, { all, texts, voices }: Marks): boolean {
   const { from, deleted, readAt, voice, attachment } = message;
   if (from === 'me' || deleted || readAt) return false;
   const time = receiptTime(message);

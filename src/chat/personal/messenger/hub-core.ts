@@ -3,7 +3,7 @@ import type { Identity } from '@/core/crypto/identity';
 import type { DeviceCalls } from '../calls/device-calls';
 import type { CallLog } from './call-log';
 import type { Dialog } from './dialog';
-import type { Times } from './local-record-format';
+import type { SeenMarks } from './seen-marks';
 
 /** What the parts of a `Messenger` know of it. */
 export type HubCore = {
@@ -14,7 +14,7 @@ export type HubCore = {
   readonly dialogs: ReadonlyMap<string, Dialog>;
   readonly blocked: ReadonlySet<string>;
   readonly callLog: CallLog;
-  readonly reads: Times;
+  readonly seen: SeenMarks;
   readonly calls: DeviceCalls;
 
   emit(): void;

@@ -25,8 +25,8 @@ export const hubLifeOperations = {
       loadPairStates(identity.publicKey),
     ]);
     if (this.closed) return;
-    this.reads = record.reads;
     this.goneContacts = record.goneContacts;
+    this.seen.load(record);
     this.alerts.load(record);
     this.callLog.load(record);
     this.savedRecord.load(record);

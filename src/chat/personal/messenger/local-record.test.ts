@@ -49,10 +49,9 @@ test('calls, read marks and alerts are there again at the next start, damaged en
   await (await startedHub()).saveLocal();
   const hub = await startedHub();
   expect(hub.callLog.entries).toEqual([call('1')]);
-  expect([...hub.reads]).toEqual([[anna, 5]]);
-  const alerts = hub.alerts.record();
-  expect(alerts.homeAlertsSeenAt).toBe(0);
-  expect([...alerts.homeMessageAlerts]).toEqual([[anna, { text: 2, voice: 1, epoch }]]);
+  expect([...hub.seen.record().reads]).toEqual([[anna, 5]]);
+  expect(hub.seen.seenAt(boris)).toBe(0);
+  expect([...hub.alerts.record().homeMessageAlerts]).toEqual([[anna, { text: 2, voice: 1, epoch }]]);
   expect(await stored()).toMatchObject({ matchNoticeSeen: { [epoch]: 7 } });
 });
 
@@ -74,13 +73,13 @@ test('saves that wait are one write of the newest state, and a failed one does n
     if (writes === 1) throw new Error('The disk is full');
   };
   const saves = [1, 2, 3].map(time => {
-    hub.reads.set(anna, time);
+    hub.seen.noteRead(anna, time);
     return hub.saveLocal();
   });
   expect((await Promise.allSettled(saves)).map(({ status }) => status)).toEqual(['rejected', 'rejected', 'rejected']);
 
   const later = hub.saveLocal();
-  hub.reads.set(anna, 4);
+  hub.seen.noteRead(anna, 4);
   await later;
   expect(writes).toBe(2);
   expect(await stored()).toMatchObject({ reads: { [anna]: 3 } });
@@ -91,13 +90,14 @@ test('a save that began before a contact was removed brings nothing of them back
   const owner = hub.publicKey!;
   for (const peer of [anna, boris]) await setPairState(owner, peer, { epoch, active: true, cleaned: true });
   const dismissedCallFailures = new Map();
-  const alerts = hub.alerts.record();
-  for (const marks of [hub.reads, alerts.homePeerSeenAt, alerts.homeVoiceSeenAt, dismissedCallFailures]) {
+  const seen = hub.seen.record();
+  for (const marks of [seen.reads, seen.homePeerSeenAt, seen.homeVoiceSeenAt, dismissedCallFailures]) {
     marks.set(anna, 1).set(boris, 1);
   }
+  hub.seen.load(seen);
   hub.callLog.load({ logs: [call('1'), call('2', { peer: boris })], dismissedCallFailures });
-  alerts.homeMessageAlerts.set(anna, { text: 1, voice: 0, epoch }).set(boris, { text: 1, voice: 0, epoch });
-  hub.alerts.load(alerts);
+  const homeMessageAlerts = new Map([anna, boris].map(peer => [peer, { text: 1, voice: 0, epoch }]));
+  hub.alerts.load({ homeMessageAlerts });
 
   const removal = setPairState(owner, anna, { epoch: 'f'.repeat(32), active: true, cleaned: true });
   const save = hub.saveLocal();
@@ -124,7 +124,7 @@ test('what is saved once the profile was closed is not written', async () => {
   await nativeProfile.initialize();
   await signIn('anna');
   const hub = await startedHub();
-  hub.reads.set(anna, 1);
+  hub.seen.noteRead(anna, 1);
   await nativeProfile.signOut();
   await expect(hub.saveLocal()).rejects.toThrow();
   expect([...device.disk.keys()].filter(key => key.startsWith('roda.calls'))).toEqual([]);

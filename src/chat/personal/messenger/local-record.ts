@@ -79,7 +79,7 @@ export class SavedRecord {
     const { hub } = this;
     const record: LocalRecord = {
       ...hub.callLog.record(),
-      reads: new Map(hub.reads),
+      ...hub.seen.record(),
       goneContacts: new Map(hub.goneContacts),
       ...hub.alerts.record(),
       ...this.matches,

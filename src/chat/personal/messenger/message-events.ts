@@ -10,7 +10,6 @@ import { shouldSoundIncoming } from '../../message-sound';
 import type { Dialog } from './dialog';
 import { receiptTime } from './home-alerts';
 import type { Messenger } from './messenger';
-import { endMarksAhead } from './read-marks';
 
 /** What a new list of messages tells the user. */
 type News = {
@@ -26,7 +25,7 @@ type News = {
 export function showMessages(hub: Messenger, dialog: Dialog, messages: readonly ChatMessage[]): void {
   const { received, hasWritten, hasSent } = dialog.initialized ? newsOf(hub, dialog, messages) : NO_NEWS;
   dialog.messages = messages;
-  if (received.length > 0) endMarksAhead(hub, dialog.contact.publicKey, Math.min(...received.map(receiptTime)));
+  if (received.length > 0) hub.seen.endAhead(dialog.contact.publicKey, Math.min(...received.map(receiptTime)));
   if (received.length > 0 || hasSent) dismissCallFailure(hub, dialog);
   if (hasSent) playSound(hub, dialog, 'sent');
   countUnread(hub, dialog, received.length > 0);
@@ -95,7 +94,7 @@ function countUnread(hub: Messenger, dialog: Dialog, hasReceived: boolean): void
     if (hasReceived || dialog.unread > 0 || hub.messageToastPeer === peer) hub.markRead(peer);
     return;
   }
-  const readAt = hub.reads.get(peer) ?? Number.POSITIVE_INFINITY;
+  const readAt = hub.seen.readAt(peer) ?? Number.POSITIVE_INFINITY;
   dialog.unread = hub.alerts
     .recentMessages(peer, messages)
     .filter(

@@ -42,7 +42,7 @@ test('each profile has a hub of its own, and nobody signed in has none', async (
   const anna = await signIn('anna');
   attach();
   const first = await hubOf(anna);
-  first.reads.set('c'.repeat(64), 1);
+  first.seen.noteRead('c'.repeat(64), 1);
   await first.saveLocal();
   detach();
   expect(first.closed).toBe(false);
@@ -56,7 +56,7 @@ test('each profile has a hub of its own, and nobody signed in has none', async (
   nativeProfile.changed();
   const second = await hubOf(boris);
   await first.saveLocal();
-  expect([...second.reads]).toEqual([]);
+  expect([...second.seen.record().reads]).toEqual([]);
   expect([...device.disk.keys()].filter(key => key.includes(anna))).toEqual([]);
 });
 

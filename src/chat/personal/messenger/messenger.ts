@@ -34,10 +34,10 @@ import { HistoryHydration } from './history-hydration';
 import { HomeAlerts } from './home-alerts';
 import { hubLifeOperations } from './hub-life';
 import { SavedRecord } from './local-record';
-import type { Times } from './local-record-format';
 import { OfflineAlerts } from './offline-alerts';
 import { readMarksOperations } from './read-marks';
 import { screenRequestsOperations } from './screen-requests';
+import { SeenMarks } from './seen-marks';
 
 /** So often screens are drawn while many messages come in. */
 const REDRAW_MS = 100;
@@ -89,8 +89,7 @@ export class Messenger {
 
   /** The contact whose chat is on screen. */
   visiblePeer?: string | undefined;
-  /** Up to which time the messages of a contact count as read. */
-  reads: Times = new Map();
+  readonly seen = new SeenMarks();
 
   readonly calls = new DeviceCalls(this.dialogs);
   system?: SystemCalls;

@@ -59,7 +59,7 @@ export class OfflineAlerts {
   }
 
   private async restore(owner: string, contact: Contact, isCurrent: () => boolean): Promise<void> {
-    const { alerts, reads } = this.hub;
+    const { alerts, seen } = this.hub;
     const { publicKey: peer, pairEpoch: epoch } = contact;
     assertPairWritable(owner, peer, epoch);
     const messages = await loadLocalChatMessages(peer);
@@ -67,9 +67,9 @@ export class OfflineAlerts {
     this.failedReadAt.delete(peer);
     if (!this.isMissing(contact)) return;
     assertPairWritable(owner, peer, epoch);
-    if (!reads.has(peer)) {
+    if (seen.readAt(peer) === undefined) {
       const read = messages.filter(({ readAt, receivedAt }) => readAt || !receivedAt);
-      reads.set(peer, latestReceipt(read));
+      seen.noteRead(peer, latestReceipt(read));
     }
     alerts.rememberStoredMessages(contact, messages);
     this.hub.emit();

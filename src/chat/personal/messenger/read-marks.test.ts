@@ -21,12 +21,12 @@ beforeEach(() => {
 test('a chat counts as read only where somebody can see its messages', async () => {
   const hub = await startedHub();
   const { dialog, peer } = addDialog(hub, 'a', { messages: [message(Date.now())], unread: 1 });
-  hub.reads.set(peer, 0);
+  hub.seen.noteRead(peer, 0);
   hub.markRead(peer);
   dialog.initialized = true;
   appState.change('background');
   hub.markRead(peer);
-  expect([dialog.unread, hub.reads.get(peer), hub.isForegroundChat(peer)]).toEqual([1, 0, false]);
+  expect([dialog.unread, hub.seen.readAt(peer), hub.isForegroundChat(peer)]).toEqual([1, 0, false]);
 
   appState.change('active');
   hub.toast = 'Новое сообщение: a';
@@ -42,7 +42,7 @@ test('a message that came while the clock was ahead is read like the others', as
   const hub = await startedHub();
   const ahead = Date.now() + 3_600_000;
   const { dialog, peer } = addDialog(hub, 'a', { messages: [message(ahead)], unread: 1, initialized: true });
-  hub.reads.set(peer, 0);
+  hub.seen.noteRead(peer, 0);
   hub.markRead(peer);
-  expect([hub.reads.get(peer), dialog.unread, hub.homeAlerts(peer).text]).toEqual([ahead, 0, 0]);
+  expect([hub.seen.readAt(peer), dialog.unread, hub.homeAlerts(peer).text]).toEqual([ahead, 0, 0]);
 });

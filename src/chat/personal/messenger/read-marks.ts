@@ -3,8 +3,6 @@ import { messagePresenceVisible } from '@/android/reception/reception-state';
 import type { ChatMessage } from '@/model/messages/message-records';
 import type { Messenger } from './messenger';
 
-type MarkedHub = Pick<Messenger, 'reads' | 'alerts'>;
-
 export const readMarksOperations = {
   /** Whether somebody looks at this chat now. */
   isForegroundChat(this: Messenger, peer: string): boolean {
@@ -25,7 +23,7 @@ export const readMarksOperations = {
     const { text, voice } = this.alerts.homeAlerts(peer);
     const hadUnread = dialog.unread > 0 || text > 0 || voice > 0;
     // The phone's clock may have been ahead when a message came.
-    this.reads.set(peer, Math.max(Date.now(), latestReceipt(dialog.messages)));
+    this.seen.noteRead(peer, Math.max(Date.now(), latestReceipt(dialog.messages)));
     dialog.unread = 0;
     this.alerts.rememberHomeMessageAlerts(peer);
     this.saveLocal().catch(() => {});
@@ -39,16 +37,4 @@ export function latestReceipt(messages: readonly ChatMessage[]): number {
   let latest = 0;
   for (const { from, receivedAt, time } of messages) if (from === 'peer') latest = Math.max(latest, receivedAt ?? time);
   return latest;
-}
-
-/**
- * Somebody has just written or called, at `cameAt` by this device's clock: nobody has seen that yet. Marks that say so were set
- * while the clock was ahead, and would hide all news until it had caught up.
- */
-export function endMarksAhead({ reads, alerts }: MarkedHub, peer: string, cameAt: number): void {
-  const now = Date.now();
-  const mend = (mark: number) => (mark > now ? Math.min(cameAt, now) - 1 : mark);
-  const read = reads.get(peer);
-  if (read !== undefined) reads.set(peer, mend(read));
-  alerts.changeMarks(peer, mend);
 }
