@@ -9,7 +9,7 @@ afterEach(() => {
 });
 
 test('a toast leaves after half a minute in sight; a newer one is left alone', () => {
-  const hub = { toastRevision: 1, dismissToast: vi.fn() };
+  const hub = { toast: { revision: 1 }, dismissToast: vi.fn() };
   startNativeToastTimer(hub);
   vi.advanceTimersByTime(10_000);
   appState.change('background');
@@ -21,7 +21,7 @@ test('a toast leaves after half a minute in sight; a newer one is left alone', (
   expect(hub.dismissToast).toHaveBeenCalledOnce();
 
   startNativeToastTimer(hub);
-  hub.toastRevision = 2;
+  hub.toast.revision = 2;
   startNativeToastTimer(hub)();
   vi.advanceTimersByTime(60_000);
   expect(hub.dismissToast).toHaveBeenCalledOnce();

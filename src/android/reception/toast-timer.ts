@@ -30,14 +30,14 @@ export function visibleDuration(duration: number, expire: () => void): VisibleDu
   };
 }
 
-type Toasting = { readonly toastRevision: number; dismissToast(): void };
+type Toasting = { readonly toast: { readonly revision: number }; dismissToast(): void };
 
 /** Dismisses the toast that `hub` shows now once it has been in front for half a minute. A newer one stays. */
 export function startNativeToastTimer(hub: Toasting): () => void {
-  const revision = hub.toastRevision;
+  const { revision } = hub.toast;
   const time = visibleDuration(VISIBLE_MS, () => {
     stop();
-    if (hub.toastRevision === revision) hub.dismissToast();
+    if (hub.toast.revision === revision) hub.dismissToast();
   });
   const stopWatching = appState.watch(state => time.setVisible(state === 'active'));
   const stop = () => {

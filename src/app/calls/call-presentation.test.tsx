@@ -7,6 +7,7 @@ import { togetherCallPresentation } from '@/calls/state/together-call';
 import { DeviceCalls } from '@/chat/personal/calls/device-calls';
 import type { Dialog } from '@/chat/personal/messenger/dialog';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { Toast } from '@/chat/personal/messenger/toast';
 import { applyLanguage } from '@/core/i18n/language';
 import { person } from '@/model/contacts/contacts.fixture';
 import { InsetsContext } from '@/platform/window-frame';
@@ -47,6 +48,7 @@ beforeEach(() => {
     publicKey: 'anna',
     goneContacts: new Map(),
     calls: new DeviceCalls(dialogs),
+    toast: new Toast(),
     dialogs,
     hangup: vi.fn(async () => {
       throw new Error('Нет связи с сервером · пробуем снова');
@@ -125,7 +127,7 @@ test('a failure is told once: not again after a call, nor where the messenger ha
   await end();
   expect(screen.queryByText(failure)).toBeNull();
 
-  hub.toast = failure;
+  hub.toast.say(failure);
   await changeCall({ phase: 'active', session: 'c' });
   await wait(1000);
   await press('Завершить разговор');

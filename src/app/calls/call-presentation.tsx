@@ -72,7 +72,7 @@ export function CallPresentation({ error, children }: { error: string; children:
     } catch (failure) {
       const error = failureText(failure);
       // The call may have ended by it: then the messenger has said so.
-      if (error !== hub?.toast) change({ error });
+      if (error !== hub?.toast.text) change({ error });
     }
   });
   const minimize = useSteadyHandler(() => {

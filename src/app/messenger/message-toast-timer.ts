@@ -4,7 +4,7 @@ import { useHub } from '@/screens/shell/messenger-context';
 
 /** Ends the announcement of a new message once it has been in sight long enough. */
 export function MessageToastTimer(): null {
-  const { hub, revision } = useHub(hub => ({ hub, revision: hub?.messageToastPeer && hub.toastRevision }));
+  const { hub, revision } = useHub(hub => ({ hub, revision: hub?.toast.messagePeer && hub.toast.revision }));
   useEffect(() => (hub && revision !== undefined ? startNativeToastTimer(hub) : undefined), [hub, revision]);
   return null;
 }

@@ -34,8 +34,8 @@ export function RuntimeNotices({ error }: { error: string }) {
 function Toast() {
   const { text, revision, hub } = useHub(hub => ({
     // That a message came is shown where the chats are listed.
-    text: hub?.messageToastPeer === undefined ? hub?.toast : '',
-    revision: hub?.toastRevision,
+    text: hub?.toast.messagePeer === undefined ? hub?.toast.text : '',
+    revision: hub?.toast.revision,
     hub,
   }));
   const shown = text && !isConnectionNotice(text, t) ? systemNotice(text) : '';

@@ -115,7 +115,7 @@ export function discardServerStoryUpload(hub: Messenger, id: string): void {
   if (feed.uploads.has(id)) deleteServerStory(hub, id).catch(() => {});
   else {
     discardSecureDraft(feed, id).catch(failure => {
-      hub.toast = failureText(failure);
+      hub.toast.say(failureText(failure));
     });
   }
 }
@@ -176,7 +176,7 @@ async function secureViewersOf(feed: StoryFeed, begun: SecureStoryDraft | undefi
   // With nobody to see it the publication tells why.
   if (secure.length === 0) return contacts;
   if (secure.length < contacts.length) {
-    hub.toast = 'Статус увидят не все: с некоторыми контактами чат ещё не защищён.';
+    hub.toast.say('Статус увидят не все: с некоторыми контактами чат ещё не защищён.');
     hub.emit();
   }
   return secure;

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { Toast } from '@/chat/personal/messenger/toast';
 import { serverStoryEntries } from '@/chat/stories/feed';
 import { newStory } from '@/chat/stories/stories.fixture';
 import { useStatuses } from '@/chat/stories/use-statuses';
@@ -44,6 +45,7 @@ beforeEach(async () => {
     blocked: new Set(),
     dialogs,
     calls: { isCalling: false },
+    toast: new Toast(),
     emit() {},
   } as unknown as typeof hub;
   stage = new StatusStage(hub);
@@ -67,7 +69,7 @@ test('a contact’s statuses open, and close for a call or a block', async () =>
   hub.calls.isCalling = true;
   stage.update();
   stage.open(anna.publicKey);
-  expect([stage.shown, hub.toast]).toEqual([undefined, 'Сначала завершите текущий звонок']);
+  expect([stage.shown, hub.toast.text]).toEqual([undefined, 'Сначала завершите текущий звонок']);
   hub.calls.isCalling = false;
   stage.open(anna.publicKey);
   Object.assign(hub, { blocked: new Set([anna.publicKey]) });

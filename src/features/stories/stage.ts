@@ -56,7 +56,7 @@ export class StatusStage {
     const owner = target === hub.publicKey ? 'me' : target;
     if (hub.blocked.has(owner)) return;
     if (hub.calls.isCalling && owner !== 'create') {
-      hub.toast = 'Сначала завершите текущий звонок';
+      hub.toast.say('Сначала завершите текущий звонок');
       hub.emit();
       return;
     }

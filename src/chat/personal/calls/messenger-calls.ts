@@ -43,7 +43,7 @@ export const messengerCallsOperations = {
     if (active !== undefined) {
       const isWritten = dialog?.call.phase === 'active' && !dialog.call.voice;
       if (voice && isWritten && active === peer) return upgradeToVoice(this, dialog, video, togetherEnvelope);
-      this.toast = active === peer ? 'Этот звонок уже открыт' : 'Сначала завершите текущий звонок';
+      this.toast.say(active === peer ? 'Этот звонок уже открыт' : 'Сначала завершите текущий звонок');
       return this.emit();
     }
     if (this.server !== 'online') {
@@ -164,7 +164,7 @@ function refuseCall(hub: Messenger, dialog: Dialog, { busy, party }: UnknownReco
   const reason = isBusy ? 'Абонент разговаривает' : party === 'self' ? ELSEWHERE : NOT_STARTED;
   dialog.call = { ...dialog.call, phase: 'ended', reason, ...(isBusy && { endReason: 'busy' }) };
   if (!isBusy || !voice) {
-    hub.toast = reason;
+    hub.toast.say(reason);
     return;
   }
   hub.calls.noteBusy(peer, dialog.call);
@@ -186,7 +186,7 @@ async function upgradeToVoice(
   const { session } = dialog.call;
   const isLatest = hub.calls.interrupt();
   const endUpgrade = hub.calls.beginUpgrade(peer);
-  hub.toast = UPGRADING;
+  hub.toast.say(UPGRADING);
   hub.emit();
   try {
     await dialog.conversation.calls.hangup('Переходим к голосовому звонку');
@@ -196,7 +196,7 @@ async function upgradeToVoice(
     await hub.call(peer, true, video, togetherEnvelope);
   } finally {
     endUpgrade();
-    if (hub.toast === UPGRADING) hub.toast = '';
+    if (hub.toast.text === UPGRADING) hub.toast.say('');
     hub.emit();
   }
 }

@@ -69,7 +69,7 @@ test.each([
   await phasesBecome('ended', 'ended');
   expect([logged(anna), logged(boris)]).toEqual(['Собеседник завершил звонок', ofBoris]);
   // Otherwise the call would just vanish.
-  if (ofBoris === LOST) expect(boris.hub.toast).toBe(LOST);
+  if (ofBoris === LOST) expect(boris.hub.toast.text).toBe(LOST);
   for (const { sessions } of [anna, boris]) expect(sessions.at(-1)!.close).toHaveBeenCalled();
 });
 
@@ -87,7 +87,7 @@ test.each([-20, 0, 20])('two who call each other at the same moment get one call
   await called.hub.accept(other(called).key);
   await phasesBecome('connecting', 'connecting');
   // Nothing is told any more of the call before.
-  expect(boris.hub.toast).toBe('');
+  expect(boris.hub.toast.text).toBe('');
   expect([...anna.hub.callLog.entries, ...boris.hub.callLog.entries]).toHaveLength(known);
   await anna.hub.hangup(boris.key);
   await phasesBecome('ended', 'ended');
@@ -164,11 +164,11 @@ test.each([
   [{ busy: true, party: 'self' }, 'Звонок уже открыт на другом экране', 'Звонок уже открыт на другом экране', 0],
 ])('a call that the server refuses says who is busy (%o)', async (claim, reason, toast, lines) => {
   const known = anna.hub.callLog.entries.length;
-  anna.hub.toast = '';
+  anna.hub.toast.say('');
   vi.spyOn(anna.hub.api!, 'claimCall').mockResolvedValueOnce({ ok: false, ...claim });
   await anna.hub.call(boris.key);
   expect(callOf(anna)).toMatchObject({ phase: 'ended', reason });
-  expect(anna.hub.toast).toBe(toast);
+  expect(anna.hub.toast.text).toBe(toast);
   expect(anna.hub.callLog.entries).toHaveLength(known + lines);
   expect(anna.hub.calls.busyFeedback?.session).toBe(lines ? callOf(anna).session : undefined);
   expect(anna.hub.calls.active).toBeUndefined();
@@ -192,7 +192,7 @@ test('a session without sound makes way for a call', async () => {
   await anna.hub.call(boris.key);
   await phasesBecome('ringing', 'incoming');
   expect(callOf(boris).voice).toBe(true);
-  expect([anna.hub.calls.upgrading, anna.hub.toast]).toEqual([undefined, '']);
+  expect([anna.hub.calls.upgrading, anna.hub.toast.text]).toEqual([undefined, '']);
   await anna.hub.hangup(boris.key);
   await phasesBecome('ended', 'ended');
 });

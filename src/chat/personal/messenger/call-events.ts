@@ -36,7 +36,7 @@ export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): voi
     dialog.error = '';
     // How the call before ended is old by now.
     const last = hub.callLog.entries.find(entry => entry.peer === peer);
-    if (hub.toast === last?.reason || hub.toast === MISSED_NOTICE + name) hub.toast = '';
+    if (hub.toast.text === last?.reason || hub.toast.text === MISSED_NOTICE + name) hub.toast.say('');
   }
   // A conversation that is closed tells once more of its last call: the log has that already.
   if (liveCall(before) && call.session === before.session && call.phase === 'ended') endCall(hub, dialog, before, call);
@@ -62,11 +62,12 @@ function followTalk(hub: Messenger, dialog: Dialog, session: string): void {
 function endCall(hub: Messenger, dialog: Dialog, before: CallState, call: CallState): void {
   const { name } = dialog.contact;
   const { session, video, startedAt, reason = CALL_ENDED } = call;
-  if (hasBrokenOff(call) || (video && startedAt === undefined && !ORDINARY_ENDS.includes(reason))) hub.toast = reason;
+  if (hasBrokenOff(call) || (video && startedAt === undefined && !ORDINARY_ENDS.includes(reason)))
+    hub.toast.say(reason);
   // The phone's call service tells the server of the calls that it ends.
   if (!hub.calls.isEndedByService(session)) hub.api?.releaseCall(session, hub.instance).catch(() => {});
   if (before.voice && isMissedCall(hub.callLog.add(callLine(dialog, call)))) {
-    hub.toast = MISSED_NOTICE + name;
+    hub.toast.say(MISSED_NOTICE + name);
     hub.sound('missed', () => dialog.contact.notificationSound);
   }
   hub.saveLocal().catch(() => {});
@@ -80,7 +81,7 @@ export function recordMissedCall(hub: Messenger, dialog: Dialog, session: string
   // A time ahead would count as unseen whatever the user opens.
   const known = Math.min(time, sharedTime());
   hub.callLog.add({ id: session, peer, name, time: known, incoming: true, video, reason: CALL_MISSED, duration: 0 });
-  hub.toast = MISSED_NOTICE + name;
+  hub.toast.say(MISSED_NOTICE + name);
   hub.saveLocal().catch(() => {});
   hub.emit();
 }

@@ -25,7 +25,7 @@ export const contactRemovalOperations = {
     this.seen.forget(peer);
     this.alerts.forget(peer);
     this.callLog.forget(peer);
-    this.toast = '';
+    this.toast.say('');
     this.timetable.askForPresence();
     const rest = finishDrop(this, conversation).finally(() => this.dropped.delete(peer));
     this.dropped.set(peer, rest);

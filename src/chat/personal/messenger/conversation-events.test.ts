@@ -53,7 +53,7 @@ test.each<[string, Partial<ChatMessage>, { unread: number; isHeard: boolean }]>(
   expect(dialog.unread).toBe(unread);
   await decided();
   expect(hub.sound).toHaveBeenCalledTimes(isHeard ? 1 : 0);
-  expect([hub.toast, hub.messageToastPeer]).toEqual(isHeard ? ['Новое сообщение: a', peer] : ['', undefined]);
+  expect([hub.toast.text, hub.toast.messagePeer]).toEqual(isHeard ? ['Новое сообщение: a', peer] : ['', undefined]);
 });
 
 test('after the clock was ahead and is right again, news count as before', async () => {
@@ -72,12 +72,12 @@ test('nobody is told of a history that was just loaded, nor of a chat before the
   hub.seen.noteRead(peer, 1);
   dialog.initialized = false;
   hooks.messages([message(1), message(2)]);
-  expect([dialog.unread, hub.toast]).toEqual([2, '']);
+  expect([dialog.unread, hub.toast.text]).toEqual([2, '']);
   dialog.initialized = true;
   hub.markRead(peer);
   const list = [...dialog.messages, message(3)];
   hooks.messages(list);
-  expect([dialog.unread, hub.toast]).toEqual([0, '']);
+  expect([dialog.unread, hub.toast.text]).toEqual([0, '']);
   expect(hub.seen.readAt(peer)).toBeGreaterThanOrEqual(list[2]!.receivedAt!);
   await decided();
   expect(hub.sound).not.toHaveBeenCalled();

@@ -91,7 +91,7 @@ function countUnread(hub: Messenger, dialog: Dialog, hasReceived: boolean): void
   const { contact, messages } = dialog;
   const peer = contact.publicKey;
   if (hub.visiblePeer === peer && messagePresenceVisible()) {
-    if (hasReceived || dialog.unread > 0 || hub.messageToastPeer === peer) hub.markRead(peer);
+    if (hasReceived || dialog.unread > 0 || hub.toast.messagePeer === peer) hub.markRead(peer);
     return;
   }
   const readAt = hub.seen.readAt(peer) ?? Number.POSITIVE_INFINITY;
@@ -107,8 +107,7 @@ function announce(hub: Messenger, dialog: Dialog, { id, text }: ChatMessage): vo
   const peer = contact.publicKey;
   hub.messagePush.notifyIncomingMessage({ ...noticeOf(hub, contact, id), body: text });
   if (hub.visiblePeer === peer) return;
-  hub.toast = NEW_MESSAGE + contact.name;
-  hub.messageToastPeer = peer;
+  hub.toast.say(NEW_MESSAGE + contact.name, peer);
 }
 
 /** What the device has announced by itself isn't heard a second time. */

@@ -38,6 +38,7 @@ import { OfflineAlerts } from './offline-alerts';
 import { readMarksOperations } from './read-marks';
 import { screenRequestsOperations } from './screen-requests';
 import { SeenMarks } from './seen-marks';
+import { Toast } from './toast';
 
 /** So often screens are drawn while many messages come in. */
 const REDRAW_MS = 100;
@@ -78,12 +79,7 @@ export class Messenger {
   /** What the server knows this run of the device by. */
   readonly instance = hex(randomBytes(16));
 
-  private toastText = '';
-  /** Rises with every text, also with one that is the same. */
-  toastRevision = 0;
-  /** The contact whose new message the toast announces. */
-  messageToastPeer?: string | undefined;
-
+  readonly toast = new Toast();
   /** When a message was last heard. */
   soundedAt = 0;
 
@@ -175,17 +171,6 @@ export class Messenger {
 
   get typingApi(): ServerClient | undefined {
     return this.api;
-  }
-
-  get toast(): string {
-    return this.toastText;
-  }
-
-  /** Tells nobody of the change by itself. */
-  set toast(text: string) {
-    this.toastText = text;
-    this.messageToastPeer = undefined;
-    this.toastRevision++;
   }
 }
 

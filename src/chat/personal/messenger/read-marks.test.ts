@@ -29,10 +29,9 @@ test('a chat counts as read only where somebody can see its messages', async () 
   expect([dialog.unread, hub.seen.readAt(peer), hub.isForegroundChat(peer)]).toEqual([1, 0, false]);
 
   appState.change('active');
-  hub.toast = 'Новое сообщение: a';
-  hub.messageToastPeer = peer;
+  hub.toast.say('Новое сообщение: a', peer);
   hub.markRead(peer);
-  expect([dialog.unread, hub.homeAlerts(peer).text, hub.toast]).toEqual([0, 0, '']);
+  expect([dialog.unread, hub.homeAlerts(peer).text, hub.toast.text]).toEqual([0, 0, '']);
   expect(hub.isForegroundChat(peer)).toBe(true);
   hub.markRead();
   expect(hub.isForegroundChat(peer)).toBe(false);

@@ -19,7 +19,7 @@ export const readMarksOperations = {
     const dialog = peer === undefined ? undefined : this.dialogs.get(peer);
     if (peer === undefined || !dialog?.initialized || !messagePresenceVisible()) return;
     clearNativePeerNotifications(peer);
-    if (this.messageToastPeer === peer) this.dismissToast();
+    if (this.toast.messagePeer === peer) this.dismissToast();
     const { text, voice } = this.alerts.homeAlerts(peer);
     const hadUnread = dialog.unread > 0 || text > 0 || voice > 0;
     // The phone's clock may have been ahead when a message came.

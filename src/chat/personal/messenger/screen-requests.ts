@@ -22,7 +22,7 @@ export const screenRequestsOperations = {
   },
 
   dismissToast(this: Messenger): void {
-    this.toast = '';
+    this.toast.say('');
     this.emit();
   },
 

@@ -3,6 +3,7 @@ import { Text } from 'react-native';
 import { afterEach, expect, test, vi } from 'vitest';
 import { keyOf } from '@/basics/numbered-ids.fixture';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { Toast } from '@/chat/personal/messenger/toast';
 import type { ServerStoryEntry } from '@/chat/stories/feed';
 import { composerDrafts } from '@/model/messages/unsent/drafts';
 import { network } from '@/platform/network-state.memory';
@@ -24,7 +25,7 @@ vi.mock(import('./story-page'), () => ({
 afterEach(cleanup);
 
 const [owner, anna] = [keyOf(1), keyOf(2)];
-const hub = { publicKey: owner, blocked: new Set(), dialogs: new Map(), emit() {} };
+const hub = { publicKey: owner, blocked: new Set(), dialogs: new Map(), toast: new Toast(), emit() {} };
 
 function showThree() {
   const entries = ['A', 'B', 'C'].map(id => ({ id, peer: anna, name: 'Anna', story: {}, attachment: {} }));

@@ -82,7 +82,7 @@ export function NativeStoryViewer({
       const words = [...unsent.values()].map(text => text.trim()).filter(Boolean);
       if (!words.length) return;
       composerDrafts.leaveWords(address, words.join('\n'));
-      hub.toast = 'Ваши слова ждут в поле сообщения чата.';
+      hub.toast.say('Ваши слова ждут в поле сообщения чата.');
       hub.emit();
     };
   }, [hub, chat, unsent]);

@@ -40,7 +40,7 @@ export function ContactVoiceButton({ contact, isCard, hasText }: ContactVoiceBut
     const failure = await placeCall(messenger.current(), publicKey, false);
     const { hub } = messenger.current();
     if (!failure || !hub) return;
-    hub.toast = failure;
+    hub.toast.say(failure);
     hub.emit();
   });
   const [press] = useState(() =>
