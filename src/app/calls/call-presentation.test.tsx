@@ -46,7 +46,7 @@ beforeEach(() => {
   const dialogs = new Map([[boris.publicKey, dialog as unknown as Dialog]]);
   hub = {
     publicKey: 'anna',
-    goneContacts: new Map(),
+    removal: { goneNames: [] },
     calls: new DeviceCalls(dialogs),
     toast: new Toast(),
     dialogs,

@@ -52,10 +52,10 @@ function Toast() {
 
 /** It stays until it was seen: the chat is gone, and nothing else tells why. */
 function GoneContacts() {
-  const { names, hub } = useHub(hub => ({ names: hub && [...hub.goneContacts.values()].join(', '), hub }));
+  const { names, hub } = useHub(hub => ({ names: hub?.removal.goneNames.join(', '), hub }));
   if (!names) return null;
   return (
-    <Pressable accessibilityRole="button" onPress={() => hub?.dismissGoneContacts()} style={g.card}>
+    <Pressable accessibilityRole="button" onPress={() => hub?.removal.dismissGone()} style={g.card}>
       <SectionText accessibilityLiveRegion="polite" style={g.body}>
         {t('Больше не в контактах: {0}. Переписка удалена у вас обоих.', [names])}{' '}
         <SectionText style={g.small}>{t('· Скрыть')}</SectionText>

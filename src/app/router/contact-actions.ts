@@ -30,7 +30,7 @@ export function contactActions(messenger: MessengerSource): Actions {
     async onDelete(contact) {
       const { hub } = messenger.current();
       if (!hub) throw new Error('Для удаления у обоих участников подключитесь к серверу.');
-      await hub.deleteContact(contact);
+      await hub.removal.deleteContact(contact);
       await contactBook.refresh();
     },
     async onReorder(section, keys) {

@@ -76,7 +76,12 @@ afterEach(cleanup);
 
 function hubWith(more: Partial<Messenger>): Messenger {
   const deleteContact = () => storeContacts(me, []);
-  return { publicKey: me.publicKey, calls: new DeviceCalls(new Map()), deleteContact, ...more } as unknown as Messenger;
+  return {
+    publicKey: me.publicKey,
+    calls: new DeviceCalls(new Map()),
+    removal: { deleteContact },
+    ...more,
+  } as unknown as Messenger;
 }
 
 const shown = () => document.body.textContent;

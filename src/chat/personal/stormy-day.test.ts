@@ -157,11 +157,11 @@ async function playDay(seed: number, steps: number): Promise<void> {
   const part = async (place: number, step: number) => {
     const { contact } = await phones[place]!.dialog(phones[1 - place]!);
     act(1 - place, step).catch(failed);
-    phones[place]!.hub.deleteContact(contact).catch(failed);
+    phones[place]!.hub.removal.deleteContact(contact).catch(failed);
     await restart(below(2), below(20));
     const { hub } = phones[place]!;
     await vi.waitFor(async () => {
-      if (hub.dialogs.has(contact.publicKey)) await hub.deleteContact(contact);
+      if (hub.dialogs.has(contact.publicKey)) await hub.removal.deleteContact(contact);
       expect(phones.map(phone => phone!.hub.dialogs.size)).toEqual([0, 0]);
     });
     await connect();

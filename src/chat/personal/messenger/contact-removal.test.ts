@@ -33,8 +33,7 @@ test('a contact whose pairing has ended leaves nothing in the hub', async () => 
 
   await setPairState(hub.publicKey!, removed.peer, { epoch, active: false, cleaned: false });
   await setPairState(hub.publicKey!, removed.peer, { epoch, active: false, cleaned: true });
-  await vi.waitFor(() => expect(hub.dropped.size).toBe(0));
-  expect(removed.closeAndWait).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(removed.closeAndWait).toHaveBeenCalledOnce());
   expect([hub.visiblePeer, hub.calls.isCalling, isStillWanted()]).toEqual([undefined, false, false]);
   const { reads } = hub.seen.record();
   const { homeMessageAlerts } = hub.alerts.record();
@@ -66,7 +65,7 @@ test('whoever was removed or blocked no longer stands in notices', async () => {
   for (const peer of [removed, blocked, other]) {
     await notifyNativeMessage({ id: peer!, owner: hub.publicKey!, peer: peer!, body: 'Hello' });
   }
-  await hub.dropRemovedPeer(removed!);
+  await hub.removal.drop(removed!);
   hub.applyBlocklist([blocked!]);
   await vi.waitFor(() => expect([...notices.drawer.keys()]).toEqual([other]));
 });
@@ -74,7 +73,7 @@ test('whoever was removed or blocked no longer stands in notices', async () => {
 test('a deletion that failed is the same deletion when it is tried again', async () => {
   const hub = await startedHub();
   const { dialog, peer } = addDialog(hub, 'a');
-  await expect(hub.deleteContact(dialog.contact)).rejects.toThrow('подключитесь к серверу');
+  await expect(hub.removal.deleteContact(dialog.contact)).rejects.toThrow('подключитесь к серверу');
 
   const removeContact = vi.fn(async (removed: string, _id: string) => ({
     peer: removed,
@@ -86,9 +85,9 @@ test('a deletion that failed is the same deletion when it is tried again', async
   removeContact.mockRejectedValueOnce(new Error('No network'));
   Object.assign(hub, { api: { removeContact } });
   await storeContacts(await getIdentity(), [dialog.contact]);
-  await expect(hub.deleteContact(dialog.contact)).rejects.toThrow('No network');
+  await expect(hub.removal.deleteContact(dialog.contact)).rejects.toThrow('No network');
   expect(hub.dialogs.has(peer)).toBe(true);
-  await hub.deleteContact(dialog.contact);
+  await hub.removal.deleteContact(dialog.contact);
   const [[, first], [, second]] = removeContact.mock.calls as [[string, string], [string, string]];
   expect(second).toBe(first);
   expect(hub.dialogs.has(peer)).toBe(false);
@@ -96,9 +95,9 @@ test('a deletion that failed is the same deletion when it is tried again', async
 
   // Of a lost reply the device hears in the list of removals. Whoever is met anew after that can be deleted anew.
   removeContact.mockRejectedValueOnce(new Error('No network'));
-  await expect(hub.deleteContact(dialog.contact)).rejects.toThrow('No network');
-  await hub.dropRemovedPeer(peer);
-  await hub.deleteContact(dialog.contact);
+  await expect(hub.removal.deleteContact(dialog.contact)).rejects.toThrow('No network');
+  await hub.removal.drop(peer);
+  await hub.removal.deleteContact(dialog.contact);
   const [lost, anew] = removeContact.mock.calls.slice(2).map(([, id]) => id);
   expect(anew).not.toBe(lost);
 });
@@ -109,10 +108,10 @@ test('a test contact is deleted without a server, and nobody during a call', asy
   dialog.contact.testSlot = 0;
   await storeContacts(await getIdentity(), [dialog.contact]);
   hub.calls.enter(peer);
-  await expect(hub.deleteContact(dialog.contact)).rejects.toThrow('Сначала завершите текущий звонок.');
-  expect(() => hub.removePeerState(peer)).toThrow('Сначала завершите текущий звонок.');
+  await expect(hub.removal.deleteContact(dialog.contact)).rejects.toThrow('Сначала завершите текущий звонок.');
+  expect(() => hub.removal.closeChat(peer)).toThrow('Сначала завершите текущий звонок.');
   hub.calls.leave(peer);
-  await hub.deleteContact(dialog.contact);
+  await hub.removal.deleteContact(dialog.contact);
   expect(await listContacts()).toEqual([]);
   expect([...device.disk.keys()].filter(key => key.includes(peer))).toEqual([]);
 });
@@ -121,8 +120,8 @@ test('closing the chat of a contact who stays keeps what is recorded of them', a
   const hub = await startedHub();
   const { close, peer } = addDialog(hub, 'a');
   hub.seen.noteRead(peer, 1);
-  expect(hub.removePeerState(peer)).toBe(true);
-  expect(hub.removePeerState(peer)).toBe(false);
+  expect(hub.removal.closeChat(peer)).toBe(true);
+  expect(hub.removal.closeChat(peer)).toBe(false);
   expect(close).toHaveBeenCalled();
   expect(hub.seen.readAt(peer)).toBe(1);
 });

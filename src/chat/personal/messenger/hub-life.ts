@@ -25,17 +25,17 @@ export const hubLifeOperations = {
       loadPairStates(identity.publicKey),
     ]);
     if (this.closed) return;
-    this.goneContacts = record.goneContacts;
     this.seen.load(record);
     this.alerts.load(record);
     this.callLog.load(record);
+    this.removal.load(record);
     this.savedRecord.load(record);
     this.blocked = new Set(blocked.map(({ publicKey }) => publicKey));
     this.identity = identity;
     this.system = systemCalls(this);
     this.watches.push(
-      watchPairChanges(() => this.dropEndedPairs()),
-      watchGoneContacts(contact => this.tellOfGoneContact(contact)),
+      watchPairChanges(() => this.removal.dropEndedPairs()),
+      watchGoneContacts(contact => this.removal.tellOfGone(contact)),
       registerNativeReceptionWork(context => this.receiveNativeWake(context), 'transport'),
       registerNativeReceptionWork(() => acknowledgeSignals(this), 'notification'),
       registerNativeReceptionWork(() => receiveMessages(this), 'message'),

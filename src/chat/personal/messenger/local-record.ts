@@ -10,7 +10,7 @@ import { type LocalRecord, parseLocalRecord, storedLocalRecord } from './local-r
 import type { Messenger } from './messenger';
 
 /** What the record is made of. */
-type SavedHub = HubCore & Pick<Messenger, 'goneContacts' | 'alerts'>;
+type SavedHub = HubCore & Pick<Messenger, 'alerts' | 'removal'>;
 
 /** What is to be stored, as it was when it was asked for. */
 type RecordSnapshot = {
@@ -80,7 +80,7 @@ export class SavedRecord {
     const record: LocalRecord = {
       ...hub.callLog.record(),
       ...hub.seen.record(),
-      goneContacts: new Map(hub.goneContacts),
+      ...hub.removal.record(),
       ...hub.alerts.record(),
       ...this.matches,
     };

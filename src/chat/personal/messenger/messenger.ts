@@ -28,7 +28,7 @@ import { Timetable } from '../polling/timetable';
 import { wakeRequestsOperations } from '../polling/wake-requests';
 import { blockedContactsOperations } from './blocked-contacts';
 import { CallLog } from './call-log';
-import { contactRemovalOperations } from './contact-removal';
+import { ContactRemoval } from './contact-removal';
 import type { Dialog } from './dialog';
 import { HistoryHydration } from './history-hydration';
 import { HomeAlerts } from './home-alerts';
@@ -47,7 +47,6 @@ const REDRAW_MS = 100;
 const areas = [
   hubLifeOperations,
   readMarksOperations,
-  contactRemovalOperations,
   blockedContactsOperations,
   screenRequestsOperations,
   wakeRequestsOperations,
@@ -90,15 +89,6 @@ export class Messenger {
   readonly calls = new DeviceCalls(this.dialogs);
   system?: SystemCalls;
 
-  /** The names of those who have ended the contact, which took the chat along: until the user has seen it, or met them anew. */
-  goneContacts = new Map<string, string>();
-  /** Removals of contacts that are running. */
-  readonly dropped = new Map<string, Promise<void>>();
-  /** The server's name for each deletion that it has not confirmed yet. */
-  readonly deletionRequests = new Map<string, string>();
-  /** Whom the user is deleting now. */
-  readonly deleting = new Set<string>();
-
   readonly incoming = new IncomingDeliveryQueue();
   readonly knownEnvelopes = new KnownEnvelopes();
   /** When the user's other devices were last asked for the contact who writes. */
@@ -134,6 +124,7 @@ export class Messenger {
   readonly alerts = new HomeAlerts(this);
   readonly callLog = new CallLog(this);
   readonly offlineAlerts = new OfflineAlerts(this);
+  readonly removal = new ContactRemoval(this);
   readonly savedRecord = new SavedRecord(this);
 
   /** `changed` is called on every change that screens must see; `sound` plays an alert, by the contact's own switch. */

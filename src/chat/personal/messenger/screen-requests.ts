@@ -26,13 +26,6 @@ export const screenRequestsOperations = {
     this.emit();
   },
 
-  /** The user has seen who has gone. */
-  dismissGoneContacts(this: Messenger): void {
-    this.goneContacts.clear();
-    this.saveLocal().catch(() => {});
-    this.emit();
-  },
-
   homeAlerts(this: Messenger, peer: string): HomeAlertCounts {
     return this.alerts.homeAlerts(peer);
   },

@@ -63,13 +63,13 @@ test('whoever is removed by a contact learns of it, also after a restart, unless
     await hub.savedRecord.writes;
     return [...(await readLocalRecord(hub.identity!)).goneContacts.values()];
   };
-  await hub.deleteContact(boris.dialog(hub).contact);
+  await hub.removal.deleteContact(boris.dialog(hub).contact);
   // A deletion that failed is none.
   vi.spyOn(hub.api!, 'removeContact').mockRejectedValueOnce(new TypeError('Network request failed'));
-  await expect(hub.deleteContact(vera.dialog(hub).contact)).rejects.toThrow('Network request failed');
+  await expect(hub.removal.deleteContact(vera.dialog(hub).contact)).rejects.toThrow('Network request failed');
   for (const { person } of [vera, gleb]) await person.post('/api/contacts/remove', { peer: me.key, id: randomHex(32) });
   hub.wake();
-  await vi.waitFor(() => expect([...hub.goneContacts.values()].sort()).toEqual(['Gleb', 'Vera']));
+  await vi.waitFor(() => expect([...hub.removal.goneNames].sort()).toEqual(['Gleb', 'Vera']));
   await settled(hub);
   expect(await told()).toHaveLength(2);
 
@@ -77,7 +77,7 @@ test('whoever is removed by a contact learns of it, also after a restart, unless
   await hub.api!.syncContactRemovals();
   await saveSharedContact({ publicKey: gleb.key, name: 'Gleb', pairEpoch });
   await vi.waitFor(async () => expect(await told()).toEqual(['Vera']));
-  hub.dismissGoneContacts();
+  hub.removal.dismissGone();
   expect(await told()).toEqual([]);
 });
 
@@ -246,7 +246,7 @@ test('somebody known from a card alone, whom the user has deleted, can become a 
   const met = { publicKey: boris.key, name: 'Boris', mode: 'vps-relay' } as const;
   await saveSharedContact(met);
   await vi.waitFor(() => expect(hub.dialogs.get(boris.key)?.initialized).toBe(true));
-  await hub.deleteContact(met);
+  await hub.removal.deleteContact(met);
   expect(await listContacts()).toEqual([]);
 
   await byLink(me, boris);
