@@ -22,7 +22,7 @@ export async function receiveFallback(input: unknown, owners: ReceptionOwners): 
     if (!(await isAllowed())) return;
     const messenger = await owners.restoreMessenger(workId);
     if (!messenger) return;
-    isCurrent = () => messenger.isCurrent() && !messenger.hub.isClosed;
+    isCurrent = () => messenger.isCurrent() && !messenger.hub.closed;
     if (!(await isPermitted())) return;
     const groups = kind === 'group' ? owners.groups : undefined;
     if (groups) {

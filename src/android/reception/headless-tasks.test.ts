@@ -18,7 +18,7 @@ const LONGEST_TASK_MS = 70_000;
 let log: string[];
 let cancel: (record: { workId: string }) => void;
 let isAllowed: boolean;
-const messenger = { hub: { isClosed: false, server: 'online' }, isCurrent: () => true };
+const messenger = { hub: { closed: false, server: 'online' }, isCurrent: () => true };
 const owners: ReceptionOwners = {
   restoreMessenger: async () => messenger,
   previewCall: async () => void log.push('preview'),

@@ -83,7 +83,7 @@ async function receivePush(input: unknown, owners: ReceptionOwners): Promise<voi
     if (isExpired()) return;
     const messenger = await owners.restoreMessenger();
     if (!messenger) return;
-    const isCurrent = () => messenger.isCurrent() && !messenger.hub.isClosed;
+    const isCurrent = () => messenger.isCurrent() && !messenger.hub.closed;
     if (!isCurrent()) return;
     if (kind === 'call') nativeReceptionTrace('push-restore-done');
     const { groups } = owners;

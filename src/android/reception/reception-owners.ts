@@ -1,6 +1,6 @@
 /** The messenger of a process that may show nothing. It is current as long as the same profile is open. */
 export type RestoredMessenger = {
-  hub: { readonly isClosed: boolean; readonly server: string };
+  hub: { readonly closed: boolean; readonly server: string };
   isCurrent(): boolean;
 };
 

@@ -26,7 +26,7 @@ test('the share sheet has the profile while somebody is signed in, and gets each
   const chats = [person('a', { favorite: true }), person('b'), person('c', { service: 'support' }), person('d')];
   const hub = {
     identity,
-    systemShareInstance: '1'.repeat(32),
+    instance: '1'.repeat(32),
     url: SERVER,
     blocked: new Set(['b'.repeat(64)]),
     dialogs: new Map(chats.map(contact => [contact.publicKey, { contact, initialized: contact.name !== 'd' }])),

@@ -55,7 +55,7 @@ export function createShareContext(native: SystemShareModule) {
       sentKeys = undefined;
       return;
     }
-    const { identity, systemShareInstance: instance, url } = hub ?? {};
+    const { identity, instance, url } = hub ?? {};
     if (!identity || !isIdentifier(instance, 32) || !url) return;
     const { publicKey: owner, secretKey, historyKey } = identity;
     const token = await readDeviceToken(identity, url);

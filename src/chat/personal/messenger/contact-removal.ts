@@ -92,7 +92,7 @@ export class ContactRemoval {
    */
   drop(peer: string): Promise<void> {
     const running = this.dropped.get(peer);
-    if (running) return running;
+    if (running !== undefined) return running;
     const { hub } = this;
     const conversation = hub.dialogs.get(peer)?.conversation;
     this.letGo(peer);

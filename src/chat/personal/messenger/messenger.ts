@@ -78,54 +78,51 @@ export class Messenger {
   /** What the server knows this run of the device by. */
   readonly instance = hex(randomBytes(16));
 
+  readonly calls = new DeviceCalls(this.dialogs);
+  readonly callLog = new CallLog(this);
+  readonly seen = new SeenMarks();
+  readonly alerts = new HomeAlerts(this);
+  readonly offlineAlerts = new OfflineAlerts(this);
   readonly toast = new Toast();
+  readonly histories = new HistoryHydration(this);
+  readonly removal = new ContactRemoval(this);
+  readonly savedRecord = new SavedRecord(this);
+
+  readonly timetable = new Timetable();
+  readonly inboxPace = new InboxPace();
+  readonly incoming = new IncomingDeliveryQueue();
+  readonly knownEnvelopes = new KnownEnvelopes();
+  readonly messagePush = new MessagePush();
+  readonly presencePages = new PresencePages(this);
+  readonly profileMetadata = new ProfileMetadata(this);
+
+  system?: SystemCalls;
+  /** The contact whose chat is on screen. */
+  visiblePeer?: string | undefined;
   /** When a message was last heard. */
   soundedAt = 0;
 
-  /** The contact whose chat is on screen. */
-  visiblePeer?: string | undefined;
-  readonly seen = new SeenMarks();
-
-  readonly calls = new DeviceCalls(this.dialogs);
-  system?: SystemCalls;
-
-  readonly incoming = new IncomingDeliveryQueue();
-  readonly knownEnvelopes = new KnownEnvelopes();
-  /** When the user's other devices were last asked for the contact who writes. */
-  newcomersAt = 0;
   pollWork?: Promise<void> | undefined;
   /** Calls off the next poll. */
   endTimer = () => {};
-  readonly timetable = new Timetable();
-  /** Whether the last presence got an answer: only then call signals are taken. */
-  presenceLease = false;
   /** Whether the server tells of changes by itself. */
   eventsReady = false;
-  readonly inboxPace = new InboxPace();
+  /** Whether the last presence got an answer: only then call signals are taken. */
+  presenceLease = false;
+  nextReception?: ReceptionSnapshot | undefined;
+  /** Set while the server is asked who is there: takes messages in without waiting for the answer. */
+  receiveMessagesNow?: (() => void) | undefined;
   /** The lists of removed and of blocked people that hold here. */
   privacyApplied: PrivacyMarks = { removals: '', blocks: '' };
   /** Called once, when the first lists since the start hold here. */
   readonly listsApplied = createListeners();
-  nextReception?: ReceptionSnapshot | undefined;
-  /** Set while the server is asked who is there: takes messages in without waiting for the answer. */
-  receiveMessagesNow?: (() => void) | undefined;
-  readonly messagePush = new MessagePush();
-
   /** The stored contacts; nothing after a change. */
   contacts?: readonly Contact[] | undefined;
+  /** When the user's other devices were last asked for the contact who writes. */
+  newcomersAt = 0;
   readonly backgroundWork = createSingleFlight<void>();
-
   /** Ends what `start` began. */
   readonly watches: (() => void)[] = [];
-
-  readonly presencePages = new PresencePages(this);
-  readonly profileMetadata = new ProfileMetadata(this);
-  readonly histories = new HistoryHydration(this);
-  readonly alerts = new HomeAlerts(this);
-  readonly callLog = new CallLog(this);
-  readonly offlineAlerts = new OfflineAlerts(this);
-  readonly removal = new ContactRemoval(this);
-  readonly savedRecord = new SavedRecord(this);
 
   /** `changed` is called on every change that screens must see; `sound` plays an alert, by the contact's own switch. */
   constructor(
@@ -150,18 +147,6 @@ export class Messenger {
 
   get publicKey(): string | undefined {
     return this.identity?.publicKey;
-  }
-
-  get isClosed(): boolean {
-    return this.closed;
-  }
-
-  get systemShareInstance(): string {
-    return this.instance;
-  }
-
-  get typingApi(): ServerClient | undefined {
-    return this.api;
   }
 }
 
