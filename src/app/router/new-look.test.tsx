@@ -74,7 +74,7 @@ beforeEach(async () => {
     hub.dialogs.set(contact.publicKey, { ...createDialog(hub, contact), messages, initialized: true });
   }
   hub.server = 'online';
-  hub.recordCallLog({
+  hub.callLog.add({
     ...{ id: '1', peer: contacts[1]!.publicKey, name: 'Boris', time: Date.now(), incoming: true, video: false },
     ...{ reason: 'Пропущенный звонок', duration: 0 },
   });

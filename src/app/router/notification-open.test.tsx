@@ -52,9 +52,11 @@ beforeEach(() => {
   });
   const hub = {
     ...{ publicKey: 'me', server: 'online', blocked: new Set(['blocked']), dialogs, visiblePeer: 'shown' },
-    prioritizeChatHistory(peer: string) {
-      log.push(`load ${peer}`);
-      return () => log.push(`loaded ${peer}`);
+    histories: {
+      prioritizeChatHistory(peer: string) {
+        log.push(`load ${peer}`);
+        return () => log.push(`loaded ${peer}`);
+      },
     },
     refreshOpenedNativeChat: (peer: string) => log.push(`refresh ${peer}`),
   };

@@ -77,7 +77,7 @@ function openTappedChats(
     const wait = { peer, release: () => {} };
     // First: the hub can change while it is being asked.
     awaited = wait;
-    wait.release = hub.prioritizeChatHistory(peer);
+    wait.release = hub.histories.prioritizeChatHistory(peer);
   };
   const openPending = () => {
     if (hasEnded || appState.current !== 'active') return;

@@ -50,11 +50,13 @@ function sampleSource(): MessengerSource {
         change();
       },
     },
-    homeAlerts: () => ({ text: 0, voice: 0, missed: 0 }),
-    missedHomeCalls: (peer: string) => (peer === keyOf(0) ? 120 : 0),
-    dismissHomeCallAlerts() {
-      hub.missedHomeCalls = () => 0;
-      change();
+    alerts: {
+      of: () => ({ text: 0, voice: 0, missed: 0 }),
+      missedCalls: (peer: string) => (peer === keyOf(0) ? 120 : 0),
+      dismissCalls() {
+        hub.alerts.missedCalls = () => 0;
+        change();
+      },
     },
     async call() {
       throw new Error('Не удалось начать звонок. Попробуйте снова.');

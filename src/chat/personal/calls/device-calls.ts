@@ -59,7 +59,7 @@ export class DeviceCalls {
     return this.follow();
   }
 
-  /** The device is in a call with the contact from now on. */
+  /** The device is in a call with the contact from now on. Gives the test of `follow`, too. */
   enter(peer: string): () => boolean {
     this.peer = peer;
     this.busy = undefined;

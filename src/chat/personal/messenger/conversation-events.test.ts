@@ -64,7 +64,7 @@ test('after the clock was ahead and is right again, news count as before', async
   hub.seen.load(seen);
   hooks.messages([message(1), message(2, { voice: {} as ChatMessage['voice'] })]);
   hooks.missed(idOf(3), Date.now());
-  expect(hub.homeAlerts(peer)).toEqual({ text: 1, voice: 1, missed: 1 });
+  expect(hub.alerts.of(peer)).toEqual({ text: 1, voice: 1, missed: 1 });
 });
 
 test('nobody is told of a history that was just loaded, nor of a chat before their eyes', async () => {

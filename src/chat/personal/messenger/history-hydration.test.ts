@@ -66,7 +66,7 @@ test('the chat that somebody opens does not wait for the others', async () => {
   const slow = addDialog(hub, 'a', { load: () => new Promise(resolve => (finish = resolve)) });
   const opened = addDialog(hub, 'b');
   const pass = hub.histories.hydrateDialogs();
-  const release = hub.prioritizeChatHistory(opened.peer);
+  const release = hub.histories.prioritizeChatHistory(opened.peer);
   await vi.waitFor(() => expect(opened.dialog.initialized).toBe(true));
   expect(slow.dialog.initialized).toBe(false);
   release();

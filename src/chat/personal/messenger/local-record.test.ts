@@ -60,7 +60,7 @@ test('a record that cannot be opened is not overwritten', async () => {
   device.disk.set(`roda.calls.v1:${publicKey}`, 'damaged');
   const hub = idleHub();
   await expect(hub.start()).rejects.toThrow();
-  hub.dismissHomeCallAlerts();
+  hub.alerts.dismissCalls();
   await hub.saveLocal();
   expect(device.disk.get(`roda.calls.v1:${publicKey}`)).toBe('damaged');
 });
@@ -114,7 +114,7 @@ test('whoever opens a chat right after the start keeps the calls with that perso
   const hub = await startedHub();
   hub.callLog.add(call('1', { peer }));
   const messages = loadLocalChatMessages(peer);
-  hub.dismissHomeAlerts(peer);
+  hub.alerts.dismiss(peer);
   await messages;
   await hub.savedRecord.writes;
   expect((await startedHub()).callLog.entries).toHaveLength(1);

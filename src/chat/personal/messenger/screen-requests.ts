@@ -1,15 +1,10 @@
 import type { Dialog } from './dialog';
-import type { HomeAlertCounts } from './home-alerts';
 import type { Messenger } from './messenger';
 
 const READY_CHECK_MS = 250;
 const READY_CHECKS = 40;
 
 export const screenRequestsOperations = {
-  prioritizeChatHistory(this: Messenger, peer: string): () => void {
-    return this.histories.prioritizeChatHistory(peer);
-  },
-
   async readyDialog(this: Messenger, peer: string): Promise<Dialog> {
     this.wake();
     for (let check = 0; !this.closed && !this.blocked.has(peer); check++) {
@@ -24,22 +19,6 @@ export const screenRequestsOperations = {
   dismissToast(this: Messenger): void {
     this.toast.say('');
     this.emit();
-  },
-
-  homeAlerts(this: Messenger, peer: string): HomeAlertCounts {
-    return this.alerts.homeAlerts(peer);
-  },
-
-  missedHomeCalls(this: Messenger, peer: string): number {
-    return this.alerts.missedHomeCalls(peer);
-  },
-
-  dismissHomeAlerts(this: Messenger, peer?: string): void {
-    this.alerts.dismissHomeAlerts(peer);
-  },
-
-  dismissHomeCallAlerts(this: Messenger): void {
-    this.alerts.dismissHomeCallAlerts();
   },
 
   /** The contact's own switch was stored; from now on it counts. */

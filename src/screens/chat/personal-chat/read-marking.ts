@@ -32,10 +32,10 @@ type ReadMarkingProps = {
  */
 export function useReadMarking(props: ReadMarkingProps): string | undefined {
   const { hub, dialog, peer, messages, shown, isVisible, seen, isService } = props;
-  useEffect(() => hub?.dismissHomeAlerts(peer), [hub, peer]);
+  useEffect(() => hub?.alerts.dismiss(peer), [hub, peer]);
   const isLoaded = dialog !== undefined;
   useEffect(() => {
-    if (isVisible && !isLoaded) return hub?.prioritizeChatHistory(peer);
+    if (isVisible && !isLoaded) return hub?.histories.prioritizeChatHistory(peer);
   }, [hub, peer, isVisible, isLoaded]);
 
   useEffect(() => {

@@ -51,7 +51,7 @@ export function CallHistory(props: CallHistoryProps) {
   const isVisible = useAppVisible();
   // biome-ignore lint/correctness/useExhaustiveDependencies: a call that is missed meanwhile is seen here, too
   useEffect(() => {
-    if (isVisible) messenger.current().hub?.dismissHomeCallAlerts();
+    if (isVisible) messenger.current().hub?.alerts.dismissCalls();
   }, [messenger, isVisible, missed]);
   const people = useMemo(() => new Map(contacts.map(contact => [contact.publicKey, contact])), [contacts]);
   const shown = useMemo(() => filterCallLogs(calls, contacts, query, missedOnly), [calls, contacts, query, missedOnly]);
