@@ -62,8 +62,8 @@ function followTalk(hub: Messenger, dialog: Dialog, session: string): void {
 function endCall(hub: Messenger, dialog: Dialog, before: CallState, call: CallState): void {
   const { name } = dialog.contact;
   const { session, video, startedAt, reason = CALL_ENDED } = call;
-  if (hasBrokenOff(call) || (video && startedAt === undefined && !ORDINARY_ENDS.includes(reason)))
-    hub.toast.say(reason);
+  const hasNotBegun = video && startedAt === undefined && !ORDINARY_ENDS.includes(reason);
+  if (hasBrokenOff(call) || hasNotBegun) hub.toast.say(reason);
   // The phone's call service tells the server of the calls that it ends.
   if (!hub.calls.isEndedByService(session)) hub.api?.releaseCall(session, hub.instance).catch(() => {});
   if (before.voice && isMissedCall(hub.callLog.add(callLine(dialog, call)))) {

@@ -25,12 +25,8 @@ export const hubLifeOperations = {
       loadPairStates(identity.publicKey),
     ]);
     if (this.closed) return;
-    this.seen.load(record);
-    this.alerts.load(record);
-    this.callLog.load(record);
-    this.removal.load(record);
-    this.savedRecord.load(record);
-    this.blocked = new Set(blocked.map(({ publicKey }) => publicKey));
+    for (const part of [this.seen, this.alerts, this.callLog, this.removal, this.savedRecord]) part.load(record);
+    this.replaceBlocklist(new Set(blocked.map(({ publicKey }) => publicKey)));
     this.identity = identity;
     this.system = systemCalls(this);
     this.watches.push(

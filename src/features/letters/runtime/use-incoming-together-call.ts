@@ -22,7 +22,8 @@ function calledLetter(
   hub: Messenger | undefined,
   letters: readonly SocialLetter[],
 ): { session?: string; letter?: string; peer?: string } {
-  const { publicKey, calls: { active, current } = {} } = hub ?? {};
+  const { publicKey, calls } = hub ?? {};
+  const { active, current } = calls ?? {};
   if (!publicKey || !active || !current?.togetherEnvelope) return {};
   const { incoming, voice, togetherEnvelope, session } = current;
   if (!incoming || !voice || !liveCall(current)) return {};

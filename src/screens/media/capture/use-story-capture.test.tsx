@@ -17,7 +17,7 @@ test('whoever talks can leave the photo that was to become a status, and the cam
   await act(() => result.current.pick());
   expect(result.current.capture.isPreview).toBe(true);
   const dialogs = new Map([['boris', { call: { phase: 'active' } }]]);
-  act(() => messenger.change({ hub: { dialogs } as unknown as Messenger }));
+  act(() => messenger.change({ hub: { dialogs, calls: {} } as unknown as Messenger }));
   act(() => result.current.capture.close());
   await waitFor(() => expect(result.current.capture.isPreview).toBe(false));
   expect(host.onClose).not.toHaveBeenCalled();
