@@ -54,11 +54,12 @@ export async function hydrateGroupsForBackup(identity: Identity, { signal, progr
 }
 
 async function loadWhole(chat: GroupConversation, signal: AbortSignal | undefined): Promise<void> {
-  for (let before = -1; chat.hasOlder && chat.history?.before !== before; ) {
+  const { archive } = chat;
+  for (let before = -1; archive.hasOlder && archive.cursor?.before !== before; ) {
     throwIfAborted(signal, CANCELLED);
-    before = chat.history?.before ?? -1;
-    await chat.loadOlder();
-    if (chat.historyError) throw new Error(chat.historyError);
+    before = archive.cursor?.before ?? -1;
+    await archive.loadOlder();
+    if (archive.error) throw new Error(archive.error);
   }
 }
 

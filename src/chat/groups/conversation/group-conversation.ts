@@ -25,14 +25,12 @@ import { type GroupFile, OpenedFiles } from '../files/opened-files';
 import { preparedMediaContext } from '../files/prepared-files';
 import { shareImportOperations } from '../files/share-import';
 import type { GroupHub } from '../hub/group-hub';
-import { archiveIngestOperations } from '../receiving/archive-ingest';
+import { GroupArchive } from '../receiving/archive';
 import { ControlQueue } from '../receiving/control-queue';
-import { liveBatchOperations } from '../receiving/live-batch';
 import { olderInboxOperations } from '../receiving/older-inbox';
 import { reactionsOperations } from '../receiving/reactions';
 import { readMarksOperations } from '../receiving/read-marks';
 import { readStatusOperations } from '../receiving/read-status';
-import { serverHistoryOperations } from '../receiving/server-history';
 import { BegunFiles } from '../sending/begun-files';
 import { GroupOutbox } from '../sending/outbox';
 import { OutgoingPlaces } from '../sending/outgoing-places';
@@ -44,13 +42,7 @@ import { wireOperations } from '../sending/wire';
 import { streamingSendOperations } from '../video/streaming-send';
 import { closingOperations } from './closing';
 import { historyChangeOperations } from './history-change';
-import type {
-  GroupArchiveControl,
-  GroupControl,
-  GroupDeletionMarker,
-  GroupHistoryCursor,
-  GroupHistoryRecord,
-} from './history-record';
+import type { GroupArchiveControl, GroupControl, GroupDeletionMarker, GroupHistoryRecord } from './history-record';
 import { lifecycleOperations } from './lifecycle';
 import { loadingOperations } from './loading';
 import { membershipKeys } from './membership-keys';
@@ -69,9 +61,6 @@ const areas = [
   closingOperations,
   wireOperations,
   sendMessageOperations,
-  serverHistoryOperations,
-  archiveIngestOperations,
-  liveBatchOperations,
   readStatusOperations,
   reactionsOperations,
   readMarksOperations,
@@ -119,8 +108,6 @@ export class GroupConversation implements OpenChat {
   /** The stored record, as far as it belongs to this membership. Always replaced, never changed in place. */
   messages: readonly GroupMessage[] = [];
   controls: readonly GroupControl[] = [];
-  /** Digests of rows in the inbox that made no sense, and are looked at once more. */
-  readonly doubtfulRows = new Set<string>();
   /** By author and id. */
   localMediaRemoved: ReadonlySet<string> = new Set();
 
@@ -144,11 +131,6 @@ export class GroupConversation implements OpenChat {
   readonly places = new OutgoingPlaces(this, this.departures, this.outbox, this.begunFiles);
   readonly unsavedTexts = new UnsavedTexts(this, this.departures, this.places, this.outbox);
 
-  historyLoading = false;
-  /** Shown above the oldest message. */
-  historyError = '';
-  historyLastSync = 0;
-  historySync?: Promise<void> | undefined;
   /** Where the next round of read states begins. */
   readStatusCursor = 0;
   /** The state, and the members, for which receipts were last counted without those of whoever has left. */
@@ -165,6 +147,7 @@ export class GroupConversation implements OpenChat {
   readonly openedFiles = new OpenedFiles(this);
   readonly controlQueue = new ControlQueue(this);
   readonly incomingFiles = new IncomingFiles(this, this.openedFiles, this.controlQueue);
+  readonly archive = new GroupArchive(this, this.incomingFiles);
 
   /** The last answers, as long as they hold. */
   workIndex?: GroupWorkIndex;
@@ -240,25 +223,12 @@ export class GroupConversation implements OpenChat {
     return this.applied?.deletionCursor ?? 0;
   }
 
-  get history(): GroupHistoryCursor | undefined {
-    return this.applied?.history;
-  }
-
   get localLifecycle(): GroupSecureLifecycle | undefined {
     return this.applied?.secureLifecycle;
   }
 
   get isVisible(): boolean {
     return this.visible;
-  }
-
-  /** The server's history was read once at least. */
-  get historyInitialized(): boolean {
-    return this.history?.initialized ?? false;
-  }
-
-  get hasOlder(): boolean {
-    return this.history?.hasOlder ?? false;
   }
 
   /** By author and id: the files that the user removed from this device. */

@@ -5,7 +5,6 @@ import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
 import { withdrawUnanswered } from '../deletion/leftovers';
 import { failedSecure, publishedSecure } from '../receiving/delivery-outcome';
-import { takeLastRows } from '../receiving/last-rows';
 import { receiveSecure } from '../receiving/secure-reception';
 import type { GroupConversation } from './group-conversation';
 
@@ -15,7 +14,7 @@ export const lifecycleOperations = {
     if (this.closed || this.unregisterSecure) return;
     this.unregisterSecure = registerSecureChatEndpoint(this.publicKey, this.secureTarget, {
       receive: message => receiveSecure(this, message),
-      takeOrdinary: () => takeLastRows(this),
+      takeOrdinary: () => this.archive.takeLastRows(),
       published: (id, _sequence, guard) => publishedSecure(this, id, guard),
       failed: (failure, guard) => failedSecure(this, failure, guard),
     });
@@ -50,7 +49,7 @@ export const lifecycleOperations = {
     this.visible = visible;
     if (!visible) return;
     this.hub.notices.dismissGroupMessageNotice(this.summary.id);
-    if (!this.readOnly) this.syncHistory().catch(() => {});
+    if (!this.readOnly) this.archive.sync().catch(() => {});
   },
 
   /** Sends what waits of all kinds, and goes on with files that are to be fetched. */

@@ -6,6 +6,7 @@ import type { GroupConversation } from '../conversation/group-conversation';
 import { type GroupHistoryRecord, wireReferenceKey } from '../conversation/history-record';
 import { groupNotificationId } from '../conversation/notification-id';
 import { secureActive } from '../conversation/secure-road';
+import { refreshVisibility } from '../receiving/archive-ingest';
 import { takeBack } from './delete-messages';
 import { eraseLeftovers } from './leftovers';
 import { NO_DELETION } from './status-and-readers';
@@ -39,7 +40,7 @@ async function clearAtServer(chat: GroupConversation): Promise<void> {
   if (hub.messageDeletion !== 2) throw new Error(NO_DELETION);
   chat.pendingClearId ??= hex(hub.random(16));
   const body = { groupId: summary.id, requestId: chat.pendingClearId, epoch };
-  await chat.refreshVisibility(await hub.api.groupRequest('/api/groups/history/clear', body));
+  await refreshVisibility(chat, await hub.api.groupRequest('/api/groups/history/clear', body));
   await chat.syncDeletions();
   chat.pendingClearId = undefined;
 }

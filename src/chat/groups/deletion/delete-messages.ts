@@ -6,6 +6,7 @@ import type { NamedMessage } from '../../open-chat';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import type { GroupWireReference } from '../conversation/history-record';
+import { refreshVisibility } from '../receiving/archive-ingest';
 import { MOST_ITEMS } from './deletion-page';
 import { withdrawUnanswered } from './leftovers';
 import { isSecureSelection, isUnanswered, NO_DELETION } from './status-and-readers';
@@ -61,7 +62,7 @@ async function deleteAtServer(
       const requestId = pendingHide.get(name) ?? hex(hub.random(16));
       pendingHide.set(name, requestId);
       const body = { groupId: summary.id, requestId, epoch, scope, items };
-      await chat.refreshVisibility(await hub.api.groupRequest('/api/groups/history/delete', body));
+      await refreshVisibility(chat, await hub.api.groupRequest('/api/groups/history/delete', body));
       await chat.syncDeletions();
       pendingHide.delete(name);
     }

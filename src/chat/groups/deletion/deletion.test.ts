@@ -4,6 +4,7 @@ import { enqueueAttachmentJob, pendingAttachmentJobs } from '@/core/storage/medi
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { GroupDeletionMarker } from '../conversation/history-record';
 import { groupOf, idOf, messageOf, newGroupChat, newHub, newPerson, type Person, refusal } from '../groups.fixture';
+import { ingestArchive } from '../receiving/archive-ingest';
 import { mediaPrefix, writeBlob } from '../sending/blob-space';
 
 const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
@@ -148,7 +149,7 @@ test('what was written without a network can be taken back without one, and the 
     { id: string; capsules: object[]; groupId: string },
   ];
   const row = { ...stored(1, anna).remote!, ...sent, id, capsule: capsules[0] };
-  await chat.ingestArchive([row]);
+  await ingestArchive(chat, [row]);
   expect(chat.messages).toMatchObject([{ deleted: true, remote: { wireId: id } }]);
   server.requests.length = 0;
   await chat.flush();

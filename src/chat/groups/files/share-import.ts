@@ -62,7 +62,7 @@ export const shareImportOperations = {
     const isOwn = owner === this.publicKey && target.kind === 'group' && target.id === this.summary.id;
     if (!isOwn || !payloadKey || !capsules) throw new Error(WRONG_CONTENT);
     if (epochOf(job, this.publicKey) !== this.epoch) throw new Error('Вы больше не участвуете в этом общем чате.');
-    if (complete) return this.syncHistory(true);
+    if (complete) return this.archive.sync(true);
 
     const known = findOwnMessage(this, id);
     if (known && !awaitsShare(known, job)) return;

@@ -102,7 +102,7 @@ async function receiveAgain(
   rows: ReadonlyMap<GroupConversation, readonly GroupInboxRow[]>,
   known: ReadonlyMap<GroupConversation, ReadonlySet<string>>,
 ): Promise<void> {
-  const doubtful = [...rows].filter(([chat]) => !chat.closed && chat.doubtfulRows.size > 0);
+  const doubtful = [...rows].filter(([chat]) => !chat.closed && chat.archive.hasDoubts);
   if (!doubtful.length) return;
   const taken = new Set(pass.acks.map(inboxAckKey));
   // When they can't be read now, the next pass does it.
@@ -110,9 +110,9 @@ async function receiveAgain(
   for (const [chat, before] of doubtful) {
     const left = new Set(before.map(inboxAckKey).filter(key => !taken.has(key)));
     const batch = items.filter(item => left.has(inboxAckKey(item)));
-    const doubted = [...chat.doubtfulRows];
-    if (batch.length) await receiveRows(pass, chat, batch, known.get(chat));
-    for (const digest of doubted) chat.doubtfulRows.delete(digest);
+    await chat.archive.lookAgain(async () => {
+      if (batch.length) await receiveRows(pass, chat, batch, known.get(chat));
+    });
   }
 }
 
@@ -121,7 +121,7 @@ function keysBefore(hub: GroupHub): Map<GroupConversation, ReadonlySet<string>> 
   const known = new Map<GroupConversation, ReadonlySet<string>>();
   if (!hub.hooks.notifyPendingOnBootstrap) return known;
   for (const chat of hub.conversations.values()) {
-    if (hub.historyBootstrapped && chat.historyInitialized) continue;
+    if (hub.historyBootstrapped && chat.archive.isKnown) continue;
     known.set(chat, new Set(chat.messages.map(groupMessageKey)));
   }
   return known;
@@ -149,7 +149,7 @@ async function receiveRows(
     return noteFailure(pass, chat, failure);
   }
   const receive = async (batch: readonly GroupInboxRow[]) => {
-    const failure = await chat.receiveArchiveBatch(batch, known, acks);
+    const failure = await chat.archive.receiveBatch(batch, known, acks);
     if (failure !== undefined) noteFailure(pass, chat, failure);
   };
   for (let at = 0; at < rows.length; at += BATCH) {

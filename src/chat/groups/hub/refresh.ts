@@ -83,7 +83,7 @@ async function refreshArchive(
       try {
         await (pass.deletionChecks.get(chat) ?? chat.syncDeletions());
         await chat.flush();
-        await chat.syncHistory(syncVisible && chat.visible);
+        await chat.archive.sync(syncVisible && chat.visible);
         if (pass.failure === undefined) takeFailureBack(chat);
       } catch (failure) {
         noteFor(failures, chat, failure);

@@ -11,7 +11,7 @@ import { decodeGroupArchive } from '@/model/messages/groups/group-wire';
 import { parseTextMessage } from '@/model/messages/message-options';
 import { type GroupMessage, type GroupRemoteRef, groupMessageKey } from '@/model/messages/message-records';
 import { errorText, GroupProtocolError, protocol } from '../conversation/errors';
-import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import type { GroupArchiveControl } from '../conversation/history-record';
 import type { GroupInboxRow } from '../hub/hub-records';
 import { isReactionData, isReceiptData } from './control-data';
@@ -33,7 +33,7 @@ type Packet = Awaited<ReturnType<typeof decodeGroupArchive>>['packet'];
 
 /** Opens a row that the server keeps for this member. Nothing when it has no news. What is wrong in it is a `GroupProtocolError`. */
 export async function openArchiveRow(
-  chat: GroupConversation,
+  chat: GroupCore,
   row: GroupInboxRow,
   live: boolean,
 ): Promise<OpenedRow | undefined> {
@@ -63,7 +63,7 @@ function controlOf({ id, from, time, type, data }: Packet, { seq, expiresAt }: G
 }
 
 function openContent(
-  chat: GroupConversation,
+  chat: GroupCore,
   row: GroupInboxRow,
   { type, time, data }: Packet,
   remote: GroupRemoteRef,
@@ -97,7 +97,7 @@ function openContent(
     if (groupKey(voiceDigest)) message.remote = { ...remote, voiceDigest };
     else if (remote.format === 2 && remote.file) throw new Error('Повреждённое содержимое общего чата.');
     const isInline = isRecord(data.voice) && data.voice.base64 !== undefined;
-    if (isInline && !chat.localMediaRemoved.has(groupMessageKey(message))) recording = parseVoice(data.voice);
+    if (isInline && !chat.removedMediaKeys.has(groupMessageKey(message))) recording = parseVoice(data.voice);
   } else if (type === 'attachment') {
     if (remote.format === 2 && !remote.file) throw new Error('Повреждённое содержимое общего чата.');
     takeAttachment(chat, message, parseAttachment(data.attachment), known, live);
@@ -112,7 +112,7 @@ function openContent(
 
 /** Older versions don't say of a video that it is to be fetched at once, and confirmed when it is here. */
 function takeAttachment(
-  chat: GroupConversation,
+  chat: GroupCore,
   message: GroupMessage,
   attachment: Attachment,
   known: GroupMessage | undefined,
@@ -126,7 +126,7 @@ function takeAttachment(
     !attachment.roundVideo &&
     !known?.deliveryReceiptSent &&
     !known?.serverDeleted &&
-    !chat.localMediaRemoved.has(groupMessageKey(message));
+    !chat.removedMediaKeys.has(groupMessageKey(message));
   const isSame = held?.digest === attachment.digest && known?.remote?.wireId === message.remote?.wireId;
   const delivery =
     attachment.delivery ?? (isSame ? held?.delivery : undefined) ?? (isAwaitedVideo ? { v: 1 as const } : undefined);

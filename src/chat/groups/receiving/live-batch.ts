@@ -1,90 +1,56 @@
 import { sharedTime } from '@/basics/shared-time';
-import { encodeUtf8 } from '@/core/crypto/codecs';
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
-import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import type { GroupControl } from '../conversation/history-record';
 import { groupNotificationId } from '../conversation/notification-id';
 import { canConfirm } from '../conversation/secure-road';
+import type { ErasingChat } from '../deletion/leftovers';
 import type { GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
-import { isNews } from './archive-ingest';
+import { isNews } from './kept-for-review';
 
 const MOST_REJECTED = 100;
 
-export const liveBatchOperations = {
-  /** Takes rows of the inbox, and adds to `acks` what the server may hear of. Gives the first failure. */
-  async receiveArchiveBatch(
-    this: GroupConversation,
-    items: readonly GroupInboxRow[],
-    knownKeys: ReadonlySet<string> | undefined,
-    acks: GroupInboxAck[],
-  ): Promise<unknown> {
-    const { hub } = this;
-    if (!hub.mayReceive) return undefined;
-    const before = this.messages;
-    const rejections = new Map<GroupInboxRow, unknown>();
-    if (await this.ingestArchive(items, undefined, 'after', true, rejections)) {
-      await acknowledgeKnown(this, items, acks);
-      hub.emit();
-      return undefined;
-    }
-    this.incomingFiles.start();
-    const rows = items.map(item => ({ item, message: rejections.has(item) ? undefined : messageOf(this, item) }));
-    await confirmDelivery(
-      this,
-      rows.flatMap(({ message }) => message ?? []),
-    );
+/** What people are told of new messages. */
+type AnnouncingChat = ErasingChat & { readonly muted: boolean };
 
-    let [failure] = rejections.values();
-    this.assertOpen();
-    if (!hub.mayReceive) return failure;
-    const taken = items.filter(item => !rejections.has(item));
-    const names = taken.map(({ groupId, sender, id }) => groupNotificationId(groupId, { author: sender, id }));
-    const isNoted = await hub.storage.processed(hub.identity, ...names).then(
-      () => true,
-      (other: unknown) => {
-        failure ??= other;
-        return false;
-      },
-    );
-    const newsOf = newsAfter(this, before, knownKeys);
-    const announced = new Set<string>();
-    for (const { item } of rows) {
-      this.assertOpen();
-      if (!hub.mayReceive) break;
-      if (rejections.has(item)) {
-        try {
-          // The reply may have been spoilt on its way: what was sent like that comes again just the same.
-          const digest = await hub.storage.digest(encodeUtf8(JSON.stringify(item)));
-          if (this.doubtfulRows.delete(digest)) await rejectArchive(this, item, acks);
-          else this.doubtfulRows.add(digest);
-        } catch (other) {
-          failure ??= other;
-        }
-        continue;
-      }
-      const message = messageOf(this, item);
-      // What wasn't noted comes again. It is announced now: by then it is no news.
-      if (isNoted) acks.push(ackOf(item, message));
-      const news = message && !message.deleted && newsOf(message);
-      if (!news) continue;
-      if (news === 'in the history') hub.promoteGroup(this.summary.id, this.epoch).catch(() => {});
-      const key = groupMessageKey(message);
-      if (announced.has(key) || message.from === 'me' || message.readAt || message.localSeenAt) continue;
-      if (this.muted || this.isSilentActivity(message)) continue;
-      announced.add(key);
-      hub.hooks.received?.(this.summary, message);
-    }
-    return failure;
-  },
-};
+/** Rows are in the history now: tells people of those that are news, and adds to `acks` what the server may hear of. Gives what has failed. */
+export async function announceRows(
+  chat: AnnouncingChat,
+  items: readonly GroupInboxRow[],
+  newsOf: (message: GroupMessage) => News | undefined,
+  acks: GroupInboxAck[],
+): Promise<unknown> {
+  const { hub, summary } = chat;
+  const names = items.map(({ groupId, sender, id }) => groupNotificationId(groupId, { author: sender, id }));
+  let failure: unknown;
+  await hub.storage.processed(hub.identity, ...names).catch((other: unknown) => {
+    failure = other;
+  });
+  chat.assertOpen();
+  if (!hub.mayReceive) return failure;
+  const announced = new Set<string>();
+  for (const item of items) {
+    const message = messageOf(chat, item);
+    // What wasn't noted comes again. It is announced now: by then it is no news.
+    if (failure === undefined) acks.push(ackOf(item, message));
+    const news = message && !message.deleted && newsOf(message);
+    if (!news) continue;
+    if (news === 'in the history') hub.promoteGroup(summary.id, chat.epoch).catch(() => {});
+    const key = groupMessageKey(message);
+    if (announced.has(key) || message.from === 'me' || message.readAt || message.localSeenAt) continue;
+    if (chat.muted || chat.isSilentActivity(message)) continue;
+    announced.add(key);
+    hub.hooks.received?.(summary, message);
+  }
+  return failure;
+}
 
 /** The group became secure after these were taken in, and before the server heard of it. */
-async function acknowledgeKnown(
-  chat: GroupConversation,
+export async function acknowledgeKnown(
+  chat: ErasingChat,
   items: readonly GroupInboxRow[],
   acks: GroupInboxAck[],
 ): Promise<void> {
@@ -98,13 +64,11 @@ function ackOf({ groupId, sender, id }: GroupInboxRow, message: GroupMessage | u
 }
 
 /** Notes a row that makes no sense: it is never asked for again. */
-async function rejectArchive(chat: GroupCore, item: GroupInboxRow, acks?: GroupInboxAck[]): Promise<void> {
+export async function rejectRow(chat: GroupCore, item: GroupInboxRow, acks: GroupInboxAck[]): Promise<void> {
   const { sender, id } = item;
   await chat.serial(() => noteRejected(chat, item));
   chat.assertOpen();
-  const ack: GroupInboxAck = { groupId: chat.summary.id, sender, id, rejected: true };
-  if (acks) acks.push(ack);
-  else await chat.hub.api.groupRequest('/api/groups/history/ack', { items: [ack] });
+  acks.push({ groupId: chat.summary.id, sender, id, rejected: true });
 }
 
 /** Writes down, once, that this was refused. */
@@ -134,8 +98,9 @@ export async function receiptFor(
   return (await chat.packetWire('receipt', id, sharedTime(), said)) as GroupControl;
 }
 
-/** Tells the authors that their messages are here; of a file only once it is. */
-async function confirmDelivery(chat: GroupCore, messages: readonly GroupMessage[]): Promise<void> {
+/** Tells the authors that the messages of these rows are here; of a file only once it is. */
+export async function confirmDelivery(chat: GroupCore, items: readonly GroupInboxRow[]): Promise<void> {
+  const messages = items.flatMap(item => messageOf(chat, item) ?? []);
   const isDue = ({ from, deleted, mediaDownload, deliveryReceiptSent }: GroupMessage) =>
     from === 'peer' && !deleted && !mediaDownload && !deliveryReceiptSent;
   const due = messages.filter(isDue);
@@ -162,15 +127,15 @@ async function confirmDelivery(chat: GroupCore, messages: readonly GroupMessage[
   );
 }
 
-/**
- * What a row's message is to the user, `before` being the list before the batch: new, or new and in the history already,
- * whose page was faster than the row. With `knownKeys` what wasn't there at the start is new.
- */
-function newsAfter(
+/** What a row's message is to the user: new, or new and in the history already, whose page was faster than the row. */
+type News = 'new' | 'in the history';
+
+/** `before` is the list without the batch. With `knownKeys` what wasn't there at the start is new. */
+export function newsAfter(
   chat: GroupCore,
   before: readonly GroupMessage[],
   knownKeys: ReadonlySet<string> | undefined,
-): (message: GroupMessage) => 'new' | 'in the history' | undefined {
+): (message: GroupMessage) => News | undefined {
   if (knownKeys) return message => (knownKeys.has(groupMessageKey(message)) ? undefined : 'in the history');
   if (!chat.hub.historyBootstrapped) return () => undefined;
   const replaced = new Map(changedMessages(chat.messages, before).map(message => [groupMessageKey(message), message]));

@@ -13,6 +13,7 @@ import { secureControl } from '../conversation/secure-road';
 import { groupOf, idOf, messageOf, newGroupChat, newPerson } from '../groups.fixture';
 import type { GroupInboxAck } from '../hub/hub-records';
 import { mediaPrefix, readBlob } from '../sending/blob-space';
+import { ingestArchive } from './archive-ingest';
 import { rowsFor } from './archive-rows.fixture';
 
 const [anna, boris, clara] = [newPerson('Anna'), newPerson('Boris'), newPerson('Clara')];
@@ -182,9 +183,9 @@ test('what still comes in the ordinary way is kept aside, and the server is told
   const { chat } = await start();
   const row = await rowsFor(anna, group)(boris, 'text', 1, { text: 'Too late' });
   const acks: GroupInboxAck[] = [];
-  expect(await chat.receiveArchiveBatch([row], undefined, acks)).toBeUndefined();
+  expect(await chat.archive.receiveBatch([row], undefined, acks)).toBeUndefined();
   expect([chat.messages, acks, await legacySecureRecoveryCount(anna.publicKey)]).toEqual([[], [], 1]);
-  expect(chat.historyError).toContain('сохранены отдельно');
+  expect(chat.archive.error).toContain('сохранены отдельно');
 });
 
 test('of what was taken in while the group was an ordinary one, nothing is kept aside', async () => {
@@ -197,14 +198,14 @@ test('of what was taken in while the group was an ordinary one, nothing is kept 
     await write(clara, 'reaction', 3, { ...about, emoji: '👍' }),
     await write(clara, 'reaction', 4, { ...about, targetId: idOf(9), emoji: '👍' }),
   ];
-  await chat.ingestArchive(rows);
+  await ingestArchive(chat, rows);
   makeSecure();
   const acks: GroupInboxAck[] = [];
-  await chat.receiveArchiveBatch(rows, undefined, acks);
+  await chat.archive.receiveBatch(rows, undefined, acks);
   const unread = await write(boris, 'text', 6, { text: 'An older page' });
-  await chat.ingestArchive([unread], { items: [unread], hasMore: true }, 'before');
+  await ingestArchive(chat, [unread], { reply: { items: [unread], hasMore: true }, mode: 'before' });
   expect(await legacySecureRecoveryCount(anna.publicKey)).toBe(0);
-  expect([acks.length, chat.hasOlder, chat.messages.length]).toEqual([rows.length, false, 1]);
-  await chat.ingestArchive([await write(clara, 'reaction', 5, { ...about, emoji: '🙏' })]);
+  expect([acks.length, chat.archive.hasOlder, chat.messages.length]).toEqual([rows.length, false, 1]);
+  await chat.archive.receiveBatch([await write(clara, 'reaction', 5, { ...about, emoji: '🙏' })], undefined, acks);
   expect(await legacySecureRecoveryCount(anna.publicKey)).toBe(1);
 });

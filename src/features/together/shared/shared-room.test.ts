@@ -20,14 +20,14 @@ const card: TogetherSharedCardRecord = {
 test.each<[what: string, minutesAgo: number, more: object | undefined, isLoading: boolean]>([
   ['that is just coming', 1, {}, true],
   ['that never came', 600, {}, false],
-  ['that may be further back', 600, { hasOlder: true }, true],
+  ['that may be further back', 600, { archive: { isKnown: true, hasOlder: true } }, true],
   ['that was deleted', 1, { messages: [{ ...root, deleted: true }] }, false],
   ['in a room that just begins', 1, undefined, true],
   ['in a room that nobody knows', 600, undefined, false],
 ])('a card waits for a photo that may come: one %s', (_, minutesAgo, more, isLoading) => {
   const purpose = { kind: 'together', tool: 'point', cardId: id, creator: anna };
   const members = [anna, boris].map(publicKey => ({ publicKey, role: publicKey === anna ? 'admin' : 'member' }));
-  const chat = { publicKey: boris, messages: [], historyInitialized: true, ...more };
+  const chat = { publicKey: boris, messages: [], archive: { isKnown: true }, ...more };
   const hub = {
     publicKey: boris,
     historyBootstrapped: true,

@@ -33,7 +33,7 @@ export function sharedRoom(card: TogetherSharedCardRecord, hub: GroupHub | undef
   const chat = hub.conversations.get(group.id);
   if (!chat || chat.epoch !== memberEpoch(group, hub.publicKey)) return { group, isLoading: true };
   const discussion = discussionOf(card, group, chat);
-  const hasMore = !chat.historyInitialized || chat.historyLoading || chat.hasOlder;
+  const hasMore = !chat.archive.isKnown || chat.archive.isLoading || chat.archive.hasOlder;
   const isAwaited = hasMore || isYoung;
   return { group, chat, discussion, isLoading: isAwaited && !chat.messages.some(({ id }) => id === card.root.id) };
 }

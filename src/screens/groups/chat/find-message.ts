@@ -15,7 +15,8 @@ const MOST_PAGES = 40;
 export async function loadOlder(chat: GroupConversation): Promise<void> {
   const oldest = () => chat.messages[0]?.id;
   const before = oldest();
-  for (let page = 0; page < MOST_PAGES && chat.hasOlder && oldest() === before; page++) await chat.loadOlder();
+  for (let page = 0; page < MOST_PAGES && chat.archive.hasOlder && oldest() === before; page++)
+    await chat.archive.loadOlder();
 }
 
 type FindOptions = {
@@ -55,8 +56,8 @@ export function useFindMessage({ chat, list, rows, onFailure }: FindOptions) {
       const search = { key };
       wanted.current = search;
       try {
-        for (let page = 0; page < MOST_PAGES && chat.hasOlder && !isHeld(chat, ref); page++) {
-          await chat.loadOlder();
+        for (let page = 0; page < MOST_PAGES && chat.archive.hasOlder && !isHeld(chat, ref); page++) {
+          await chat.archive.loadOlder();
           if (wanted.current !== search) return;
         }
         if (!isHeld(chat, ref)) throw new Error('Исходное сообщение удалено или недоступно.');

@@ -27,9 +27,9 @@ export function GroupFileArchive({ chat, files, nameOf, onLocate, onForward }: G
   const { messages, removed, hasOlder, isLoading, error } = useGroups(() => ({
     messages: chat.messages,
     removed: chat.removedMediaKeys,
-    hasOlder: chat.hasOlder,
-    isLoading: chat.historyLoading,
-    error: chat.historyError,
+    hasOlder: chat.archive.hasOlder,
+    isLoading: chat.archive.isLoading,
+    error: chat.archive.error,
   }));
   const actions = useGroupFileActions(chat, onLocate, onForward);
   const [openKey, setOpenKey] = useState<string>();
@@ -55,7 +55,7 @@ export function GroupFileArchive({ chat, files, nameOf, onLocate, onForward }: G
         onPrepareFiles={chosen => actions.onPrepareFiles(messagesOf(chosen))}
       />
       {hasOlder && (
-        <Button compact secondary disabled={isLoading} onPress={() => void chat.loadOlder().catch(() => {})}>
+        <Button compact secondary disabled={isLoading} onPress={() => void chat.archive.loadOlder().catch(() => {})}>
           {t(isLoading ? 'Загрузка…' : 'Загрузить предыдущие сообщения')}
         </Button>
       )}

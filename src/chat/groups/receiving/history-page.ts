@@ -2,6 +2,9 @@ import { isIntegerWithin, isRecord, type UnknownRecord } from '@/basics/record-c
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import { sameRecord } from '@/model/messages/history-lists';
 import type { GroupHistoryCursor, GroupWireReference } from '../conversation/history-record';
+import type { GroupInboxRow } from '../hub/hub-records';
+
+const MOST_ROWS = 100;
 
 export type PageMode = 'initial' | 'before' | 'after';
 
@@ -36,6 +39,22 @@ function visibilityOf(cursor: Visibility, page: UnknownRecord): Visibility {
   return { visibilityRevision, cutoff, hiddenIds: sameRecord(named, cursor.hiddenIds) ? cursor.hiddenIds : named };
 }
 
-export function isHiddenList(value: unknown): value is GroupWireReference[] {
+function isHiddenList(value: unknown): value is GroupWireReference[] {
   return Array.isArray(value) && value.every(entry => isRecord(entry) && groupKey(entry.sender) && groupId(entry.id));
+}
+
+export function isHistoryPage(
+  page: unknown,
+  epoch: string,
+): page is UnknownRecord & { items: GroupInboxRow[]; hiddenIds: unknown[] } {
+  return (
+    isRecord(page) &&
+    page.epoch === epoch &&
+    Array.isArray(page.items) &&
+    page.items.length <= MOST_ROWS &&
+    page.items.every(isRecord) &&
+    isHiddenList(page.hiddenIds) &&
+    isIntegerWithin(page.visibilityRevision, 0) &&
+    isIntegerWithin(page.cutoff, 0)
+  );
 }

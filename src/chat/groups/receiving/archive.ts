@@ -1,0 +1,234 @@
+import { setIdleTimeout } from '@/basics/idle-timeout';
+import { pauseLeft } from '@/basics/pause';
+import { isIntegerWithin } from '@/basics/record-checks';
+import { encodeUtf8 } from '@/core/crypto/codecs';
+import { errorText } from '../conversation/errors';
+import type { GroupHistoryCursor } from '../conversation/history-record';
+import type { ErasingChat } from '../deletion/leftovers';
+import type { IncomingFiles } from '../files/incoming-files';
+import type { GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
+import { ingestArchive } from './archive-ingest';
+import { isHistoryPage } from './history-page';
+import { KEPT_FOR_REVIEW, setAside } from './kept-for-review';
+import { acknowledgeKnown, announceRows, confirmDelivery, newsAfter, rejectRow } from './live-batch';
+
+const ROWS_ASKED = 50;
+/** A longer chat would take too long to look through before it becomes secure. */
+const MOST_MESSAGES = 5000;
+/** A page is fresh for so long: that of the chat on screen, that of another one after news, and without any. */
+const FRESH_VISIBLE_MS = 1800;
+const FRESH_HIDDEN_MS = 15_000;
+const FRESH_UNCHANGED_MS = 300_000;
+
+type Direction = 'before' | 'after';
+
+/** What the archive asks of the chat. */
+type ArchivedChat = ErasingChat & {
+  readonly muted: boolean;
+  syncReadStatus(): Promise<void>;
+  syncDeletions(): Promise<void>;
+  /** Up to where the server's deletions are known here. */
+  deletionPosition(): number;
+  /** A page that came with something else; what it lacks is fetched. */
+  applyDeletionSnapshot(after: number, page: unknown): Promise<void>;
+};
+
+/** What the server has for the chat: its history, page by page, and the rows that wait in the inbox. */
+export class GroupArchive {
+  /** The page that is being read, and whether people see that it is. */
+  private reading?: { readonly page: Promise<void>; readonly isShown: boolean } | undefined;
+  private lastSync = 0;
+  private said = '';
+  /** Digests of rows in the inbox that made no sense, and are looked at once more. */
+  private readonly doubtful = new Set<string>();
+
+  constructor(
+    private readonly chat: ArchivedChat,
+    private readonly incomingFiles: IncomingFiles,
+  ) {}
+
+  /** Up to where the history was read. */
+  get cursor(): GroupHistoryCursor | undefined {
+    return this.chat.applied?.history;
+  }
+
+  /** It was read once at least. */
+  get isKnown(): boolean {
+    return this.cursor?.initialized ?? false;
+  }
+
+  get hasOlder(): boolean {
+    return this.cursor?.hasOlder ?? false;
+  }
+
+  get isLoading(): boolean {
+    return this.reading?.isShown ?? false;
+  }
+
+  /** What went wrong last, or is missing. It is shown above the oldest message. */
+  get error(): string {
+    return this.said;
+  }
+
+  /** Reads what is new in the history, unless that was done just now. */
+  async sync(force = false): Promise<void> {
+    const { hub, visible } = this.chat;
+    if (hub.protocol !== 2) return;
+    if (this.reading) return this.reading.page;
+    const freshHidden = this.lastSync > hub.lastNews ? FRESH_UNCHANGED_MS : FRESH_HIDDEN_MS;
+    const fresh = visible ? FRESH_VISIBLE_MS : freshHidden;
+    if (force || !this.isKnown || pauseLeft(this.lastSync + fresh, fresh) === 0) await this.read('after');
+  }
+
+  async loadOlder(): Promise<void> {
+    if (!this.hasOlder || this.chat.hub.protocol !== 2) return;
+    const { reading } = this;
+    if (!reading) return this.read('before');
+    if (reading.isShown) return reading.page;
+    await reading.page.catch(() => {});
+    await this.loadOlder();
+  }
+
+  /** Takes in all that this device lacks. Right after that the group becomes secure, and nothing comes in from here any more. */
+  async takeLastRows(): Promise<void> {
+    const { chat } = this;
+    if (chat.hub.protocol !== 2) return;
+    await this.readOnwards('after', () => this.sync(true));
+    await this.readOnwards('before', async () => {
+      if (chat.messages.length < MOST_MESSAGES) await this.loadOlder();
+    });
+  }
+
+  /** Takes rows of the inbox, and adds to `acks` what the server may hear of. Gives the first failure. */
+  async receiveBatch(
+    items: readonly GroupInboxRow[],
+    knownKeys: ReadonlySet<string> | undefined,
+    acks: GroupInboxAck[],
+  ): Promise<unknown> {
+    const { chat } = this;
+    const { hub, messages: before } = chat;
+    if (!hub.mayReceive) return undefined;
+    const rejected = await ingestArchive(chat, items);
+    if (!rejected) {
+      if (await setAside(chat, items)) this.said = KEPT_FOR_REVIEW;
+      await acknowledgeKnown(chat, items, acks);
+      hub.emit();
+      return undefined;
+    }
+    this.incomingFiles.start();
+    const taken = items.filter(item => !rejected.has(item));
+    await confirmDelivery(chat, taken);
+    const [refusal] = rejected.values();
+    chat.assertOpen();
+    if (!hub.mayReceive) return refusal;
+    const failure = await announceRows(chat, taken, newsAfter(chat, before, knownKeys), acks);
+    for (const item of rejected.keys()) {
+      chat.assertOpen();
+      if (!hub.mayReceive) break;
+      // One that can't be refused now comes again.
+      await this.doubt(item, acks).catch(() => {});
+    }
+    return refusal ?? failure;
+  }
+
+  get hasDoubts(): boolean {
+    return this.doubtful.size > 0;
+  }
+
+  /** `receive` takes in once more what made no sense. What doesn't come again just the same was spoilt on its way. */
+  async lookAgain(receive: () => Promise<void>): Promise<void> {
+    const doubted = [...this.doubtful];
+    await receive();
+    for (const digest of doubted) this.doubtful.delete(digest);
+  }
+
+  /** The reply may have been spoilt on its way: what was sent like that comes again just the same, and is refused then. */
+  private async doubt(item: GroupInboxRow, acks: GroupInboxAck[]): Promise<void> {
+    const digest = await this.chat.hub.storage.digest(encodeUtf8(JSON.stringify(item)));
+    if (this.doubtful.delete(digest)) await rejectRow(this.chat, item, acks);
+    else this.doubtful.add(digest);
+  }
+
+  private read(direction: Direction): Promise<void> {
+    const { hub } = this.chat;
+    const run = async () => {
+      try {
+        await this.readPage(direction);
+      } catch (failure) {
+        this.said = errorText(failure);
+        throw failure;
+      } finally {
+        this.reading = undefined;
+        hub.emit();
+      }
+    };
+    this.said = '';
+    // On a later turn: the run is known before it can end.
+    const page = Promise.resolve().then(run);
+    this.reading = { page, isShown: direction === 'before' || !this.isKnown };
+    hub.emit();
+    return page;
+  }
+
+  /** Reads what is directly above or below the rows that are known. */
+  private async readPage(direction: Direction): Promise<void> {
+    const { chat } = this;
+    const { hub, summary } = chat;
+    const startedAt = Date.now();
+    chat.assertOpen();
+    if (!hub.deliverySnapshot) await chat.syncDeletions();
+    const isInitial = !this.isKnown;
+    const query = new URLSearchParams({ groupId: summary.id, limit: String(ROWS_ASKED) });
+    const deletionsAfter = chat.deletionPosition();
+    if (hub.deliverySnapshot) query.set('deletionAfter', String(deletionsAfter));
+    const cursor = isInitial ? 0 : (this.cursor?.[direction] ?? 0);
+    if (cursor) query.set(direction, String(cursor));
+
+    const page = await hub.api.groupRequest(`/api/groups/history?${query}`);
+    if (!isHistoryPage(page, chat.epoch)) throw new Error('Неверная страница истории общего чата.');
+    if (hub.deliverySnapshot) await chat.applyDeletionSnapshot(deletionsAfter, page.deletions);
+    if (isIntegerWithin(page.retentionDays, 1)) hub.retentionDays = page.retentionDays;
+    const known = chat.messages;
+    // Without a cursor the newest rows come, whatever was read before.
+    const rejected = await ingestArchive(chat, page.items, { reply: page, mode: cursor ? direction : 'initial' });
+    for (const [{ kind }, failure] of rejected ?? []) {
+      if (kind !== 'receipt' && kind !== 'reaction') this.said = errorText(failure);
+    }
+    // Of long rows, as those for very many members, fewer fit into a reply. What the inbox has brought is no news here.
+    const mayHaveMore = page.items.length >= ROWS_ASKED || chat.messages !== known;
+    if (isInitial || chat.visible || direction === 'before') await chat.syncReadStatus();
+    if (direction === 'after' && cursor && mayHaveMore && (this.cursor?.after ?? 0) > cursor) this.readOn();
+    else this.lastSync = startedAt;
+    if (direction === 'after' && !cursor && !isInitial) this.readBack();
+  }
+
+  /**
+   * A device that was off while another one of the user was on has many pages to catch up with. They follow at once, but nobody who
+   * waits for this one waits for them, and whoever scrolls up comes first.
+   */
+  private readOn(): void {
+    setIdleTimeout(() => {
+      if (!this.chat.closed) this.sync(true).catch(() => {});
+    });
+  }
+
+  /**
+   * The chat was empty when it was last read: the newest rows have come, and what the user has written on another device before
+   * these is missing between the messages of the others.
+   */
+  private readBack(): void {
+    setIdleTimeout(() => {
+      this.readOnwards('before', () => this.loadOlder()).catch(() => {});
+    });
+  }
+
+  /** Reads on as long as that leads anywhere. What runs already may have been asked for too early. */
+  private async readOnwards(direction: Direction, read: () => Promise<void>): Promise<void> {
+    await this.reading?.page.catch(() => {});
+    let reached: number | undefined;
+    do {
+      reached = this.cursor?.[direction];
+      await read();
+    } while (this.cursor?.[direction] !== reached);
+  }
+}
