@@ -29,8 +29,7 @@ import { GroupArchive } from '../receiving/archive';
 import { ControlQueue } from '../receiving/control-queue';
 import { olderInboxOperations } from '../receiving/older-inbox';
 import { reactionsOperations } from '../receiving/reactions';
-import { readMarksOperations } from '../receiving/read-marks';
-import { readStatusOperations } from '../receiving/read-status';
+import { GroupReads } from '../receiving/reads';
 import { BegunFiles } from '../sending/begun-files';
 import { GroupOutbox } from '../sending/outbox';
 import { OutgoingPlaces } from '../sending/outgoing-places';
@@ -61,9 +60,7 @@ const areas = [
   closingOperations,
   wireOperations,
   sendMessageOperations,
-  readStatusOperations,
   reactionsOperations,
-  readMarksOperations,
   olderInboxOperations,
   deletionLogOperations,
   statusAndReadersOperations,
@@ -131,10 +128,6 @@ export class GroupConversation implements OpenChat {
   readonly places = new OutgoingPlaces(this, this.departures, this.outbox, this.begunFiles);
   readonly unsavedTexts = new UnsavedTexts(this, this.departures, this.places, this.outbox);
 
-  /** Where the next round of read states begins. */
-  readStatusCursor = 0;
-  /** The state, and the members, for which receipts were last counted without those of whoever has left. */
-  receiptsCounted?: { readonly messages: readonly GroupMessage[]; readonly members: Group['members'] };
   deletionSync?: Promise<void> | undefined;
 
   /** The server's names of deletions that it has not confirmed yet. */
@@ -146,8 +139,9 @@ export class GroupConversation implements OpenChat {
 
   readonly openedFiles = new OpenedFiles(this);
   readonly controlQueue = new ControlQueue(this);
-  readonly incomingFiles = new IncomingFiles(this, this.openedFiles, this.controlQueue);
-  readonly archive = new GroupArchive(this, this.incomingFiles);
+  readonly reads = new GroupReads(this, this.controlQueue);
+  readonly incomingFiles = new IncomingFiles(this, this.openedFiles, this.reads, this.controlQueue);
+  readonly archive = new GroupArchive(this, this.incomingFiles, this.reads);
 
   /** The last answers, as long as they hold. */
   workIndex?: GroupWorkIndex;
@@ -249,6 +243,10 @@ export class GroupConversation implements OpenChat {
   goOnAfterOutage(): void {
     this.departures.goOn();
     this.incomingFiles.goOn();
+  }
+
+  markRead(ids: readonly string[]): Promise<void> {
+    return this.reads.markRead(ids);
   }
 
   get unread(): number {

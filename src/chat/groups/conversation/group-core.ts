@@ -23,6 +23,10 @@ export type GroupCore = {
   readonly readOnly: boolean;
   readonly visible: boolean;
   readonly messages: readonly GroupMessage[];
+  /** Receipts, reactions and deletions that wait to leave. */
+  readonly controls: readonly GroupControl[];
+  /** The record that is shown. */
+  readonly applied?: GroupHistoryRecord | undefined;
   /** By author and id: the files that the user removed from this device. */
   readonly removedMediaKeys: ReadonlySet<string>;
 

@@ -58,7 +58,7 @@ export const lifecycleOperations = {
     this.incomingFiles.start();
     this.outbox.sendDue();
     await withdrawUnanswered(this);
-    await this.flushReadMarkers();
+    await this.reads.flush();
     await this.controlQueue.flush();
   },
 

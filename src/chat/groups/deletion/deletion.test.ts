@@ -303,7 +303,7 @@ test.each([
   const readers = [{ publicKey: boris.publicKey, name: 'Boris', readAt: 5 }];
   const reply = { epoch, readStateKnown: false, recipientCount: 1, readers, ...more };
   server.answers['/api/groups/history/readers'] = () => reply;
-  const answer = chat.readers(chat.messages[0]!);
+  const answer = chat.reads.readers(chat.messages[0]!);
   if (isSound) expect(await answer).toMatchObject({ readers });
   else await expect(answer).rejects.toThrow('Неверный список прочтений.');
 });

@@ -8,12 +8,6 @@ import type { GroupHistoryRecord, Leftover } from '../conversation/history-recor
 import { mediaPrefix } from '../sending/blob-space';
 import { readWaitingWire, removeWaitingWire } from '../sending/waiting-wires';
 
-/** A chat whose deleted messages leave nothing behind. */
-export type ErasingChat = GroupCore & {
-  /** The record that is shown. */
-  readonly applied?: GroupHistoryRecord | undefined;
-};
-
 /** Notes, in one write with the tombstones, of which messages files and sealed parts then have to go: a killed app must not forget it. */
 export function noteLeftovers(before: GroupHistoryRecord, after: GroupHistoryRecord): GroupHistoryRecord {
   if (before.messages === after.messages) return after;
@@ -38,7 +32,7 @@ function hasMoreThanText({ from, remote, attachment, voice }: GroupMessage): boo
  * Removes what is left of deleted messages, those of an earlier run that was cut short as well. What can't be removed now is
  * tried again when the chat is loaded. Called in a turn of `serial`.
  */
-export async function eraseLeftovers(chat: ErasingChat): Promise<void> {
+export async function eraseLeftovers(chat: GroupCore): Promise<void> {
   const erased = new Set<string>();
   for (const leftover of chat.applied?.leftovers ?? []) {
     const { author, id } = leftover;

@@ -1,5 +1,4 @@
-import { areDistinct, isIntegerWithin, isRecord, isTime, type UnknownRecord } from '@/basics/record-checks';
-import { findGroupMessage } from '@/model/messages/groups/group-merge';
+import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { NamedMessage } from '../../open-chat';
@@ -14,13 +13,6 @@ export type GroupDeletionStatus = {
   /** Everybody has read one of them at least. */
   allRead: boolean;
   items: readonly UnknownRecord[];
-};
-
-export type GroupReaders = {
-  readStateKnown: boolean;
-  recipientCount: number;
-  /** `readAt` is 0 where the time isn't known. */
-  readers: readonly { publicKey: string; name: string | null; readAt: number }[];
 };
 
 export const NO_DELETION = 'Сервер ещё не поддерживает новое удаление сообщений.';
@@ -61,25 +53,6 @@ export const statusAndReadersOperations = {
     };
     const canDeleteForAll = selected.length > 0 && selected.every(mayGo);
     return { canDeleteForAll, allRead: items.some(({ allRead }) => allRead), items };
-  },
-
-  async readers(this: GroupConversation, message: GroupMessage): Promise<GroupReaders> {
-    this.assertOpen();
-    if (isSecureMessage(message)) return secureReaders(this, message);
-    const items = await this.wireReferences([message]);
-    const [reference] = items;
-    if (!reference) throw new Error('Сообщение ещё не отправлено.');
-    const { summary, epoch, hub } = this;
-    const body = { groupId: summary.id, epoch, items };
-    const reply = await hub.api.groupRequest('/api/groups/history/readers', body);
-    this.assertOpen();
-    const readers = parseReaders(reply, epoch, message.author);
-    const isRead = readers.recipientCount > 0 && readers.readers.length === readers.recipientCount;
-    if (message.from === 'me' && readers.readStateKnown && isRead) {
-      const latest = Math.max(...readers.readers.map(({ readAt }) => readAt));
-      await this.applyServerReads([message], new Map([[reference.id, latest]]));
-    }
-    return readers;
   },
 };
 
@@ -148,20 +121,6 @@ function secureStatus(selected: readonly GroupMessage[]): GroupDeletionStatus {
   };
 }
 
-function secureReaders({ messages, summary, archiveControls }: GroupConversation, ref: GroupMessage): GroupReaders {
-  const message = findGroupMessage(messages, ref);
-  if (!message || message.deleted) throw new Error('Сообщение удалено.');
-  const { author, id, readBy = [], recipients = [] } = message;
-  const times = new Map<string, number>();
-  for (const { secure, type, from, time, data } of archiveControls) {
-    if (!secure || type !== 'receipt' || data.stage !== 'read' || data.targetAuthor !== author) continue;
-    if (Array.isArray(data.ids) && data.ids.includes(id)) times.set(from, Math.min(time, times.get(from) ?? time));
-  }
-  const memberName = (key: string) => summary.members.find(({ publicKey }) => publicKey === key)?.name ?? null;
-  const readers = readBy.map(key => ({ publicKey: key, name: memberName(key), readAt: times.get(key) ?? 0 }));
-  return { readStateKnown: true, recipientCount: recipients.length, readers };
-}
-
 function parseStatus(value: unknown, epoch: string): StatusItem[] {
   const isItem = (item: unknown): item is StatusItem =>
     isRecord(item) &&
@@ -172,23 +131,4 @@ function parseStatus(value: unknown, epoch: string): StatusItem[] {
   const items = isRecord(value) && value.epoch === epoch ? value.items : undefined;
   if (!Array.isArray(items) || !items.every(isItem)) throw new Error('Неверный статус удаления сообщений.');
   return items;
-}
-
-function parseReaders(value: unknown, epoch: string, author: string): GroupReaders {
-  const failure = () => new Error('Неверный список прочтений.');
-  if (!isRecord(value) || value.epoch !== epoch || typeof value.readStateKnown !== 'boolean') throw failure();
-  const { readStateKnown, recipientCount, readers } = value;
-  if (!isIntegerWithin(recipientCount, 0) || !Array.isArray(readers) || readers.length > recipientCount)
-    throw failure();
-  const isReader = (reader: unknown): reader is GroupReaders['readers'][number] =>
-    isRecord(reader) &&
-    groupKey(reader.publicKey) &&
-    reader.publicKey !== author &&
-    isTime(reader.readAt) &&
-    reader.readAt > 0 &&
-    (reader.name === null || typeof reader.name === 'string');
-  if (!readers.every(isReader) || !areDistinct(readers.map(({ publicKey }) => publicKey))) {
-    throw failure();
-  }
-  return { readStateKnown, recipientCount, readers };
 }

@@ -11,7 +11,8 @@ import { withMediaTransfer } from '../../media/transfer/transfer-slots';
 import type { GroupCore } from '../conversation/group-core';
 import { canConfirm, secureActive } from '../conversation/secure-road';
 import type { ControlQueue } from '../receiving/control-queue';
-import { receiptFor } from '../receiving/live-batch';
+import type { GroupReads } from '../receiving/reads';
+import { receiptFor } from '../receiving/receipts';
 import { groupPreviewKey, invalidateGroupPreviews } from '../video/video-preview';
 import { fetchAhead } from './fetch-ahead';
 import { assertPendingAccess, checkMediaCancelled, MediaGoneError } from './file-checks';
@@ -22,11 +23,6 @@ import { clearGroupMediaPrefetch, groupMediaPrefetch } from './part-prefetch';
 import { prefetchKey } from './remote-file';
 import { placeOf } from './server-parts';
 import { changeComing, withFile } from './stored-message';
-
-/** Who hears that a file has come. */
-type FetchingChat = GroupCore & {
-  flushReadMarkers(): Promise<void>;
-};
 
 const POLL_MS = 2000;
 const LONGEST_POLL_MS = 15_000;
@@ -49,8 +45,9 @@ export class IncomingFiles {
   private controller = new AbortController();
 
   constructor(
-    private readonly chat: FetchingChat,
+    private readonly chat: GroupCore,
     private readonly openedFiles: OpenedFiles,
+    private readonly reads: GroupReads,
     private readonly controlQueue: ControlQueue,
   ) {}
 
@@ -207,7 +204,7 @@ export class IncomingFiles {
       const { groupId, sender, id } = placeOf(chat, message);
       await hub.api.groupRequest('/api/groups/history/ack', { items: [{ groupId, sender, id }] });
     }
-    await chat.flushReadMarkers();
+    await this.reads.flush();
     await this.controlQueue.flush();
   }
 

@@ -9,7 +9,7 @@ import { applyArchiveControls, unfinishedControls } from '../activity/archive-co
 import { GroupProtocolError } from '../conversation/errors';
 import type { GroupCore } from '../conversation/group-core';
 import { defaultCursor, type GroupArchiveControl, type GroupHistoryRecord } from '../conversation/history-record';
-import { type ErasingChat, eraseLeftovers } from '../deletion/leftovers';
+import { eraseLeftovers } from '../deletion/leftovers';
 import type { GroupInboxRow } from '../hub/hub-records';
 import { mediaPrefix, writeBlob } from '../sending/blob-space';
 import { removeWaitingWire } from '../sending/waiting-wires';
@@ -25,7 +25,7 @@ type Page = { readonly reply: UnknownRecord; readonly mode: PageMode };
  * what is wrong. Nothing means that none was taken: the group is secure by now.
  */
 export async function ingestArchive(
-  chat: ErasingChat,
+  chat: GroupCore,
   items: readonly GroupInboxRow[],
   page?: Page,
 ): Promise<ReadonlyMap<GroupInboxRow, unknown> | undefined> {
@@ -50,7 +50,7 @@ export async function ingestArchive(
 }
 
 /** Applies what the server hides since a deletion or clearing. */
-export async function refreshVisibility(chat: ErasingChat, reply: unknown): Promise<void> {
+export async function refreshVisibility(chat: GroupCore, reply: unknown): Promise<void> {
   if (!isRecord(reply) || reply.epoch !== chat.epoch) {
     throw new Error('Участник или версия общего чата изменились.');
   }
@@ -77,7 +77,7 @@ async function prepareFence(chat: GroupCore) {
   return async (context: Context) => isOrdinary && passesFence((await check)(context));
 }
 
-async function openRows(chat: ErasingChat, items: readonly GroupInboxRow[], isLive: boolean): Promise<OpenedRows> {
+async function openRows(chat: GroupCore, items: readonly GroupInboxRow[], isLive: boolean): Promise<OpenedRows> {
   const rows: OpenedRows = { messages: [], controls: [], sent: [], recorded: [], rejected: new Map() };
   for (const item of items) {
     const isOver = (item.expiresAt as number) <= sharedTime();

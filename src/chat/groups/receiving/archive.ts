@@ -3,14 +3,16 @@ import { pauseLeft } from '@/basics/pause';
 import { isIntegerWithin } from '@/basics/record-checks';
 import { encodeUtf8 } from '@/core/crypto/codecs';
 import { errorText } from '../conversation/errors';
+import type { GroupCore } from '../conversation/group-core';
 import type { GroupHistoryCursor } from '../conversation/history-record';
-import type { ErasingChat } from '../deletion/leftovers';
 import type { IncomingFiles } from '../files/incoming-files';
 import type { GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
 import { ingestArchive } from './archive-ingest';
 import { isHistoryPage } from './history-page';
 import { KEPT_FOR_REVIEW, setAside } from './kept-for-review';
-import { acknowledgeKnown, announceRows, confirmDelivery, newsAfter, rejectRow } from './live-batch';
+import { acknowledgeKnown, announceRows, messageOf, newsAfter, rejectRow } from './live-batch';
+import type { GroupReads } from './reads';
+import { confirmDelivery } from './receipts';
 
 const ROWS_ASKED = 50;
 /** A longer chat would take too long to look through before it becomes secure. */
@@ -23,9 +25,7 @@ const FRESH_UNCHANGED_MS = 300_000;
 type Direction = 'before' | 'after';
 
 /** What the archive asks of the chat. */
-type ArchivedChat = ErasingChat & {
-  readonly muted: boolean;
-  syncReadStatus(): Promise<void>;
+type ArchivedChat = GroupCore & {
   syncDeletions(): Promise<void>;
   /** Up to where the server's deletions are known here. */
   deletionPosition(): number;
@@ -45,6 +45,7 @@ export class GroupArchive {
   constructor(
     private readonly chat: ArchivedChat,
     private readonly incomingFiles: IncomingFiles,
+    private readonly reads: GroupReads,
   ) {}
 
   /** Up to where the history was read. */
@@ -117,7 +118,10 @@ export class GroupArchive {
     }
     this.incomingFiles.start();
     const taken = items.filter(item => !rejected.has(item));
-    await confirmDelivery(chat, taken);
+    await confirmDelivery(
+      chat,
+      taken.flatMap(item => messageOf(chat, item) ?? []),
+    );
     const [refusal] = rejected.values();
     chat.assertOpen();
     if (!hub.mayReceive) return refusal;
@@ -196,7 +200,7 @@ export class GroupArchive {
     }
     // Of long rows, as those for very many members, fewer fit into a reply. What the inbox has brought is no news here.
     const mayHaveMore = page.items.length >= ROWS_ASKED || chat.messages !== known;
-    if (isInitial || chat.visible || direction === 'before') await chat.syncReadStatus();
+    if (isInitial || chat.visible || direction === 'before') await this.reads.sync();
     if (direction === 'after' && cursor && mayHaveMore && (this.cursor?.after ?? 0) > cursor) this.readOn();
     else this.lastSync = startedAt;
     if (direction === 'after' && !cursor && !isInitial) this.readBack();

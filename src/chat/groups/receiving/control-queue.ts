@@ -9,15 +9,12 @@ import { tellFailure } from '../hub/running-pass';
 import { submit } from '../sending/submit';
 import { MOST_IN_CONTROL } from './control-data';
 
-/** What a queue sends. */
-type QueueingChat = GroupCore & { readonly controls: readonly GroupControl[] };
-
 /** Receipts, reactions and deletions on their way out. They are stored with what they tell of, as the `controls` of the chat. */
 export class ControlQueue {
   private readonly runs = createSingleFlight<void>();
   private wake?: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(private readonly chat: QueueingChat) {}
+  constructor(private readonly chat: GroupCore) {}
 
   /** Sends what waits. Whoever calls meanwhile gets the same run. */
   async flush(): Promise<void> {
@@ -54,7 +51,7 @@ export class ControlQueue {
 const GONE_AFTER_MS = 2000;
 
 /** Sends the controls in their order. One that the server refuses doesn't hold up those behind it. */
-async function runControls(chat: QueueingChat): Promise<void> {
+async function runControls(chat: GroupCore): Promise<void> {
   const { hub, publicKey, historyKey } = chat;
   if (!chat.controls.length || !(await canConfirm(chat))) return;
   const passed = new Set<string>();
@@ -93,7 +90,7 @@ async function runControls(chat: QueueingChat): Promise<void> {
  * hundreds, and a reaction would wait behind them for minutes.
  */
 async function joinDelivered(
-  chat: QueueingChat,
+  chat: GroupCore,
   control: GroupControl,
   passed: Set<string>,
   isCancelled: (control: GroupControl) => Promise<boolean>,

@@ -54,11 +54,11 @@ test('reading tells each author once, in receipts of at most 100, and the server
     ...record,
     messages: record.messages.map(each => (each.id === whole.id ? whole : each)),
   }));
-  await chat.flushReadMarkers();
+  await chat.reads.flush();
   expect(told().at(-1)).toBe(1);
 
   const writes = chat.stored;
-  await chat.markSeen(new Set([`${boris.publicKey}:${idOf(1)}`]));
+  await chat.reads.markSeen(new Set([`${boris.publicKey}:${idOf(1)}`]));
   expect(chat.stored).toBe(writes);
 });
 
@@ -153,7 +153,7 @@ test('nobody waits for the receipts of whoever has left, also where the server k
     own(3, { recipients }),
   ]);
   const seen = () => chat.messages.map(({ status, readAt }) => [status, readAt !== undefined]);
-  await chat.syncReadStatus();
+  await chat.reads.sync();
   expect(seen()).toEqual([
     ['queued', false],
     ['delivered', false],
@@ -161,7 +161,7 @@ test('nobody waits for the receipts of whoever has left, also where the server k
   ]);
   server.groups = [{ ...group, revision: 2, members: group.members.slice(0, 2) }];
   await hub.syncGroups();
-  await chat.syncReadStatus();
+  await chat.reads.sync();
   expect(seen()).toEqual([
     ['delivered', false],
     ['delivered', true],
@@ -184,7 +184,7 @@ test('who has read own messages is asked in rounds, and only a sound answer coun
     };
   };
   await chat.commit(Array.from({ length: 250 }, (_, at) => own(at + 1)));
-  for (let round = 0; round < 4; round++) await chat.syncReadStatus();
+  for (let round = 0; round < 4; round++) await chat.reads.sync();
   const newest = (at: number) => idOf(1000 + 250 - at);
   expect(asked.map(ids => [ids.length, ids[0], ids.at(-1)])).toEqual([
     [100, newest(0), newest(99)],
@@ -193,9 +193,9 @@ test('who has read own messages is asked in rounds, and only a sound answer coun
     [100, newest(50), newest(149)],
   ]);
   answer = { allRead: true };
-  await expect(chat.syncReadStatus()).rejects.toThrow('Неверный статус прочтения сообщений.');
+  await expect(chat.reads.sync()).rejects.toThrow('Неверный статус прочтения сообщений.');
   answer = { allRead: true, readCount: 2 };
-  await chat.syncReadStatus();
+  await chat.reads.sync();
   const read = chat.messages.filter(({ readAt }) => readAt);
   expect(read).toMatchObject([{ id: idOf(100), status: 'delivered', readAt: 77 }]);
 });

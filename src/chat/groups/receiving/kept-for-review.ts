@@ -6,7 +6,6 @@ import { retainLegacySecureMessage } from '@/secure/protocol/journals/legacy-inb
 import { applyArchiveControls, unfinishedControls } from '../activity/archive-controls';
 import { GroupProtocolError, LegacyGroupHistoryBlockedError } from '../conversation/errors';
 import type { GroupCore } from '../conversation/group-core';
-import type { ErasingChat } from '../deletion/leftovers';
 import type { GroupInboxRow } from '../hub/hub-records';
 import { nameOf } from './archive-ingest';
 import { type OpenedRow, openArchiveRow } from './archive-rows';
@@ -18,7 +17,7 @@ export const KEPT_FOR_REVIEW =
  * The group has become a secure one, and rows of its archive may not get into the chat: those that are news are kept as they came, for
  * somebody to examine. The server keeps them, too: nobody tells it that they were taken. Gives whether there were any.
  */
-export async function setAside(chat: ErasingChat, items: readonly GroupInboxRow[]): Promise<boolean> {
+export async function setAside(chat: GroupCore, items: readonly GroupInboxRow[]): Promise<boolean> {
   let hasNews = false;
   for (const item of items) {
     if (!(await isNews(chat, item))) continue;
@@ -32,7 +31,7 @@ export async function setAside(chat: ErasingChat, items: readonly GroupInboxRow[
 }
 
 /** Whether a row says something that isn't known here; nothing for one that can't be read. */
-export async function isNews(chat: ErasingChat, item: GroupInboxRow): Promise<boolean | undefined> {
+export async function isNews(chat: GroupCore, item: GroupInboxRow): Promise<boolean | undefined> {
   const { messages, applied, publicKey } = chat;
   if (messages.some(({ author, remote }) => author === item.sender && remote?.wireId === item.id)) return false;
   let opened: OpenedRow | undefined;

@@ -1,24 +1,16 @@
-import { sharedTime } from '@/basics/shared-time';
-import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import type { GroupCore } from '../conversation/group-core';
-import type { GroupControl } from '../conversation/history-record';
 import { groupNotificationId } from '../conversation/notification-id';
-import { canConfirm } from '../conversation/secure-road';
-import type { ErasingChat } from '../deletion/leftovers';
 import type { GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
 import { isNews } from './kept-for-review';
 
 const MOST_REJECTED = 100;
 
-/** What people are told of new messages. */
-type AnnouncingChat = ErasingChat & { readonly muted: boolean };
-
 /** Rows are in the history now: tells people of those that are news, and adds to `acks` what the server may hear of. Gives what has failed. */
 export async function announceRows(
-  chat: AnnouncingChat,
+  chat: GroupCore,
   items: readonly GroupInboxRow[],
   newsOf: (message: GroupMessage) => News | undefined,
   acks: GroupInboxAck[],
@@ -41,7 +33,7 @@ export async function announceRows(
     if (news === 'in the history') hub.promoteGroup(summary.id, chat.epoch).catch(() => {});
     const key = groupMessageKey(message);
     if (announced.has(key) || message.from === 'me' || message.readAt || message.localSeenAt) continue;
-    if (chat.muted || chat.isSilentActivity(message)) continue;
+    if (chat.applied?.muted || chat.isSilentActivity(message)) continue;
     announced.add(key);
     hub.hooks.received?.(summary, message);
   }
@@ -50,7 +42,7 @@ export async function announceRows(
 
 /** The group became secure after these were taken in, and before the server heard of it. */
 export async function acknowledgeKnown(
-  chat: ErasingChat,
+  chat: GroupCore,
   items: readonly GroupInboxRow[],
   acks: GroupInboxAck[],
 ): Promise<void> {
@@ -82,49 +74,10 @@ export async function noteRejected(chat: GroupCore, { sender, id }: GroupInboxRo
 }
 
 /** The message that came with a row. */
-function messageOf(chat: GroupCore, { sender, id, kind }: GroupInboxRow): GroupMessage | undefined {
+export function messageOf(chat: GroupCore, { sender, id, kind }: GroupInboxRow): GroupMessage | undefined {
   if (kind === 'receipt' || kind === 'reaction') return undefined;
   // A batch has the newest messages, or nearly so.
   return chat.messages.findLast(({ author, remote }) => remote?.wireId === id && author === sender);
-}
-
-/** What tells the author of a message how far it has come. */
-export async function receiptFor(
-  chat: GroupCore,
-  { id, author }: GroupMessage,
-  stage: 'delivered' | 'read',
-): Promise<GroupControl> {
-  const said = { targetAuthor: author, ids: [id], stage };
-  return (await chat.packetWire('receipt', id, sharedTime(), said)) as GroupControl;
-}
-
-/** Tells the authors that the messages of these rows are here; of a file only once it is. */
-export async function confirmDelivery(chat: GroupCore, items: readonly GroupInboxRow[]): Promise<void> {
-  const messages = items.flatMap(item => messageOf(chat, item) ?? []);
-  const isDue = ({ from, deleted, mediaDownload, deliveryReceiptSent }: GroupMessage) =>
-    from === 'peer' && !deleted && !mediaDownload && !deliveryReceiptSent;
-  const due = messages.filter(isDue);
-  if (!due.length || !(await canConfirm(chat))) return;
-  const receipts = new Map<string, { wireId: string | undefined; receipt: GroupControl }>();
-  for (const message of due) {
-    const receipt = await receiptFor(chat, message, 'delivered');
-    receipts.set(groupMessageKey(message), { wireId: message.remote?.wireId, receipt });
-  }
-  await chat.serial(() =>
-    chat.change(record => {
-      const queued: GroupControl[] = [];
-      const marked = messages.flatMap(ref => {
-        const message = findGroupMessage(record.messages, ref);
-        const made = receipts.get(groupMessageKey(ref));
-        if (!message || !made || !isDue(message) || message.remote?.wireId !== made.wireId) return [];
-        queued.push(made.receipt);
-        return { ...message, deliveryReceiptSent: true };
-      });
-      if (!marked.length) return record;
-      const controls = [...record.controls, ...queued];
-      return { ...record, messages: mergeGroupMessages(record.messages, marked), controls };
-    }),
-  );
 }
 
 /** What a row's message is to the user: new, or new and in the history already, whose page was faster than the row. */

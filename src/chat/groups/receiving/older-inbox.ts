@@ -19,7 +19,8 @@ import { mediaPrefix, readBlob, writeBlob } from '../sending/blob-space';
 import { legacyGroupContext } from '../sending/wire';
 import { VOICE_LABEL } from './archive-rows';
 import { assertOwnRow, KEPT_FOR_REVIEW } from './kept-for-review';
-import { noteRejected, receiptFor } from './live-batch';
+import { noteRejected } from './live-batch';
+import { receiptFor } from './receipts';
 import { receiveReaction, receiveReceipt } from './received-controls';
 
 /** For servers without an archive: they forget a message as soon as it was taken. */

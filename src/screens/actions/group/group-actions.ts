@@ -45,7 +45,7 @@ export function useGroupMessageActions({ chat, messages, isReadOnly, focusCompos
   const [people, setPeople] = useState<People>();
   const asked = people && !people.emoji ? people.message : undefined;
   const readBy = [...(current(asked)?.readBy ?? [])].sort().join(':');
-  const readers = useServerAnswer(chat && asked, readBy, message => chat!.readers(current(message) ?? message));
+  const readers = useServerAnswer(chat && asked, readBy, message => chat!.reads.readers(current(message) ?? message));
   const show = (next: People) => {
     if (work.isBusy || selection.isOpen) return;
     close();

@@ -42,7 +42,7 @@ export function useGroupReading({ group, isVisible, canRead, seen, onFailure }: 
     const unread = [...seen].filter(key => isUnread(chat, groupMessageRef(key)));
     // The next change of the chat tries again.
     if (unread.length)
-      chat
+      chat.reads
         .markRead(
           unread.map(key => groupMessageRef(key).id),
           new Set(unread),
@@ -63,7 +63,7 @@ export function useGroupReading({ group, isVisible, canRead, seen, onFailure }: 
     const keys = endOfUnreadPass(pass.current, { messages, seen, isWhole });
     if (!keys) return;
     stop();
-    chat.markSeen(keys).catch(failure => onFailure(t(failureText(failure))));
+    chat.reads.markSeen(keys).catch(failure => onFailure(t(failureText(failure))));
   }, [chat, canRead, messages, seen, hasOlder, isHistoryKnown, stop, onFailure]);
 
   return {
