@@ -27,6 +27,7 @@ import { shareImportOperations } from '../files/share-import';
 import type { GroupHub } from '../hub/group-hub';
 import { GroupArchive } from '../receiving/archive';
 import { ControlQueue } from '../receiving/control-queue';
+import { GroupInbox } from '../receiving/inbox';
 import { olderInboxOperations } from '../receiving/older-inbox';
 import { reactionsOperations } from '../receiving/reactions';
 import { GroupReads } from '../receiving/reads';
@@ -141,7 +142,8 @@ export class GroupConversation implements OpenChat {
   readonly controlQueue = new ControlQueue(this);
   readonly reads = new GroupReads(this, this.controlQueue);
   readonly incomingFiles = new IncomingFiles(this, this.openedFiles, this.reads, this.controlQueue);
-  readonly archive = new GroupArchive(this, this.incomingFiles, this.reads);
+  readonly archive = new GroupArchive(this, this.reads);
+  readonly inbox = new GroupInbox(this, this.archive, this.incomingFiles);
 
   /** The last answers, as long as they hold. */
   workIndex?: GroupWorkIndex;

@@ -102,7 +102,7 @@ async function receiveAgain(
   rows: ReadonlyMap<GroupConversation, readonly GroupInboxRow[]>,
   known: ReadonlyMap<GroupConversation, ReadonlySet<string>>,
 ): Promise<void> {
-  const doubtful = [...rows].filter(([chat]) => !chat.closed && chat.archive.hasDoubts);
+  const doubtful = [...rows].filter(([chat]) => !chat.closed && chat.inbox.hasDoubts);
   if (!doubtful.length) return;
   const taken = new Set(pass.acks.map(inboxAckKey));
   // When they can't be read now, the next pass does it.
@@ -110,7 +110,7 @@ async function receiveAgain(
   for (const [chat, before] of doubtful) {
     const left = new Set(before.map(inboxAckKey).filter(key => !taken.has(key)));
     const batch = items.filter(item => left.has(inboxAckKey(item)));
-    await chat.archive.lookAgain(async () => {
+    await chat.inbox.lookAgain(async () => {
       if (batch.length) await receiveRows(pass, chat, batch, known.get(chat));
     });
   }
@@ -149,7 +149,7 @@ async function receiveRows(
     return noteFailure(pass, chat, failure);
   }
   const receive = async (batch: readonly GroupInboxRow[]) => {
-    const failure = await chat.archive.receiveBatch(batch, known, acks);
+    const failure = await chat.inbox.receive(batch, known, acks);
     if (failure !== undefined) noteFailure(pass, chat, failure);
   };
   for (let at = 0; at < rows.length; at += BATCH) {

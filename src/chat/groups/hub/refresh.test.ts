@@ -22,7 +22,7 @@ async function hubWith(count: number) {
   const got: string[] = [];
   const chat = (group: number) => hub.conversations.get(idOf(group)) as GroupConversation;
   for (const each of hub.conversations.values()) {
-    vi.spyOn(each.archive, 'receiveBatch').mockImplementation(async (rows, _known, acks: GroupInboxAck[]) => {
+    vi.spyOn(each.inbox, 'receive').mockImplementation(async (rows, _known, acks: GroupInboxAck[]) => {
       if (rows.some(({ damaged }) => damaged)) throw new Error(`Damaged in ${rows.length}`);
       got.push(rows.map(({ id }) => Number.parseInt(id, 16)).join());
       for (const { groupId, sender, id } of rows) acks.push({ groupId, sender, id });

@@ -1,18 +1,12 @@
 import { setIdleTimeout } from '@/basics/idle-timeout';
 import { pauseLeft } from '@/basics/pause';
 import { isIntegerWithin } from '@/basics/record-checks';
-import { encodeUtf8 } from '@/core/crypto/codecs';
 import { errorText } from '../conversation/errors';
 import type { GroupCore } from '../conversation/group-core';
 import type { GroupHistoryCursor } from '../conversation/history-record';
-import type { IncomingFiles } from '../files/incoming-files';
-import type { GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
 import { ingestArchive } from './archive-ingest';
 import { isHistoryPage } from './history-page';
-import { KEPT_FOR_REVIEW, setAside } from './kept-for-review';
-import { acknowledgeKnown, announceRows, messageOf, newsAfter, rejectRow } from './live-batch';
 import type { GroupReads } from './reads';
-import { confirmDelivery } from './receipts';
 
 const ROWS_ASKED = 50;
 /** A longer chat would take too long to look through before it becomes secure. */
@@ -24,7 +18,7 @@ const FRESH_UNCHANGED_MS = 300_000;
 
 type Direction = 'before' | 'after';
 
-/** What the archive asks of the chat. */
+/** What comes with a page, and goes on from there. */
 type ArchivedChat = GroupCore & {
   syncDeletions(): Promise<void>;
   /** Up to where the server's deletions are known here. */
@@ -33,18 +27,15 @@ type ArchivedChat = GroupCore & {
   applyDeletionSnapshot(after: number, page: unknown): Promise<void>;
 };
 
-/** What the server has for the chat: its history, page by page, and the rows that wait in the inbox. */
+/** The history that the server has of the chat, which is read page by page. */
 export class GroupArchive {
   /** The page that is being read, and whether people see that it is. */
   private reading?: { readonly page: Promise<void>; readonly isShown: boolean } | undefined;
   private lastSync = 0;
   private said = '';
-  /** Digests of rows in the inbox that made no sense, and are looked at once more. */
-  private readonly doubtful = new Set<string>();
 
   constructor(
     private readonly chat: ArchivedChat,
-    private readonly incomingFiles: IncomingFiles,
     private readonly reads: GroupReads,
   ) {}
 
@@ -100,57 +91,9 @@ export class GroupArchive {
     });
   }
 
-  /** Takes rows of the inbox, and adds to `acks` what the server may hear of. Gives the first failure. */
-  async receiveBatch(
-    items: readonly GroupInboxRow[],
-    knownKeys: ReadonlySet<string> | undefined,
-    acks: GroupInboxAck[],
-  ): Promise<unknown> {
-    const { chat } = this;
-    const { hub, messages: before } = chat;
-    if (!hub.mayReceive) return undefined;
-    const rejected = await ingestArchive(chat, items);
-    if (!rejected) {
-      if (await setAside(chat, items)) this.said = KEPT_FOR_REVIEW;
-      await acknowledgeKnown(chat, items, acks);
-      hub.emit();
-      return undefined;
-    }
-    this.incomingFiles.start();
-    const taken = items.filter(item => !rejected.has(item));
-    await confirmDelivery(
-      chat,
-      taken.flatMap(item => messageOf(chat, item) ?? []),
-    );
-    const [refusal] = rejected.values();
-    chat.assertOpen();
-    if (!hub.mayReceive) return refusal;
-    const failure = await announceRows(chat, taken, newsAfter(chat, before, knownKeys), acks);
-    for (const item of rejected.keys()) {
-      chat.assertOpen();
-      if (!hub.mayReceive) break;
-      // One that can't be refused now comes again.
-      await this.doubt(item, acks).catch(() => {});
-    }
-    return refusal ?? failure;
-  }
-
-  get hasDoubts(): boolean {
-    return this.doubtful.size > 0;
-  }
-
-  /** `receive` takes in once more what made no sense. What doesn't come again just the same was spoilt on its way. */
-  async lookAgain(receive: () => Promise<void>): Promise<void> {
-    const doubted = [...this.doubtful];
-    await receive();
-    for (const digest of doubted) this.doubtful.delete(digest);
-  }
-
-  /** The reply may have been spoilt on its way: what was sent like that comes again just the same, and is refused then. */
-  private async doubt(item: GroupInboxRow, acks: GroupInboxAck[]): Promise<void> {
-    const digest = await this.chat.hub.storage.digest(encodeUtf8(JSON.stringify(item)));
-    if (this.doubtful.delete(digest)) await rejectRow(this.chat, item, acks);
-    else this.doubtful.add(digest);
+  /** Tells people what is missing, until the next page is read. */
+  say(text: string): void {
+    this.said = text;
   }
 
   private read(direction: Direction): Promise<void> {

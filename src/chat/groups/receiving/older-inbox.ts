@@ -18,8 +18,8 @@ import type { GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
 import { mediaPrefix, readBlob, writeBlob } from '../sending/blob-space';
 import { legacyGroupContext } from '../sending/wire';
 import { VOICE_LABEL } from './archive-rows';
+import { noteRejected } from './inbox';
 import { assertOwnRow, KEPT_FOR_REVIEW } from './kept-for-review';
-import { noteRejected } from './live-batch';
 import { receiptFor } from './receipts';
 import { receiveReaction, receiveReceipt } from './received-controls';
 

@@ -183,7 +183,7 @@ test('what still comes in the ordinary way is kept aside, and the server is told
   const { chat } = await start();
   const row = await rowsFor(anna, group)(boris, 'text', 1, { text: 'Too late' });
   const acks: GroupInboxAck[] = [];
-  expect(await chat.archive.receiveBatch([row], undefined, acks)).toBeUndefined();
+  expect(await chat.inbox.receive([row], undefined, acks)).toBeUndefined();
   expect([chat.messages, acks, await legacySecureRecoveryCount(anna.publicKey)]).toEqual([[], [], 1]);
   expect(chat.archive.error).toContain('сохранены отдельно');
 });
@@ -201,11 +201,11 @@ test('of what was taken in while the group was an ordinary one, nothing is kept 
   await ingestArchive(chat, rows);
   makeSecure();
   const acks: GroupInboxAck[] = [];
-  await chat.archive.receiveBatch(rows, undefined, acks);
+  await chat.inbox.receive(rows, undefined, acks);
   const unread = await write(boris, 'text', 6, { text: 'An older page' });
   await ingestArchive(chat, [unread], { reply: { items: [unread], hasMore: true }, mode: 'before' });
   expect(await legacySecureRecoveryCount(anna.publicKey)).toBe(0);
   expect([acks.length, chat.archive.hasOlder, chat.messages.length]).toEqual([rows.length, false, 1]);
-  await chat.archive.receiveBatch([await write(clara, 'reaction', 5, { ...about, emoji: '🙏' })], undefined, acks);
+  await chat.inbox.receive([await write(clara, 'reaction', 5, { ...about, emoji: '🙏' })], undefined, acks);
   expect(await legacySecureRecoveryCount(anna.publicKey)).toBe(1);
 });
