@@ -6,7 +6,7 @@ import type { VoiceMessage } from '@/core/formats/voice-message';
 import type { PreparedMediaContext } from '@/core/storage/media/prepared-media';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { compareGroupMessages } from '@/model/messages/groups/group-messages';
-import { type Group, type GroupSecureLifecycle, isGroupActive } from '@/model/messages/groups/group-record';
+import { type Group, isGroupActive } from '@/model/messages/groups/group-record';
 import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
 import { PendingReactions } from '@/model/messages/reactions';
 import type { ChatTargetKey } from '@/model/messages/unsent/drafts';
@@ -28,7 +28,6 @@ import type { GroupHub } from '../hub/group-hub';
 import { GroupArchive } from '../receiving/archive';
 import { ControlQueue } from '../receiving/control-queue';
 import { GroupInbox } from '../receiving/inbox';
-import { olderInboxOperations } from '../receiving/older-inbox';
 import { reactionsOperations } from '../receiving/reactions';
 import { GroupReads } from '../receiving/reads';
 import { BegunFiles } from '../sending/begun-files';
@@ -42,7 +41,7 @@ import { wireOperations } from '../sending/wire';
 import { streamingSendOperations } from '../video/streaming-send';
 import { closingOperations } from './closing';
 import { historyChangeOperations } from './history-change';
-import type { GroupArchiveControl, GroupControl, GroupDeletionMarker, GroupHistoryRecord } from './history-record';
+import type { GroupControl, GroupHistoryRecord } from './history-record';
 import { lifecycleOperations } from './lifecycle';
 import { loadingOperations } from './loading';
 import { membershipKeys } from './membership-keys';
@@ -62,7 +61,6 @@ const areas = [
   wireOperations,
   sendMessageOperations,
   reactionsOperations,
-  olderInboxOperations,
   deletionLogOperations,
   statusAndReadersOperations,
   deleteMessagesOperations,
@@ -207,20 +205,9 @@ export class GroupConversation implements OpenChat {
     return this.applied?.muted ?? false;
   }
 
-  get archiveControls(): readonly GroupArchiveControl[] {
-    return this.applied?.archiveControls ?? [];
-  }
-
-  get deletions(): readonly GroupDeletionMarker[] {
-    return this.applied?.deletions ?? [];
-  }
-
+  /** Up to where the server's deletions are known here. */
   get deletionCursor(): number {
     return this.applied?.deletionCursor ?? 0;
-  }
-
-  get localLifecycle(): GroupSecureLifecycle | undefined {
-    return this.applied?.secureLifecycle;
   }
 
   get isVisible(): boolean {

@@ -36,7 +36,7 @@ export const lifecycleOperations = {
       this.incomingFiles.pause();
       this.stopWakes();
     }
-    if (sameRecord(this.localLifecycle, lifecycle)) return;
+    if (sameRecord(this.applied?.secureLifecycle, lifecycle)) return;
     await this.serial(() =>
       this.change(record => {
         return sameRecord(record.secureLifecycle, lifecycle) ? record : { ...record, secureLifecycle: lifecycle };

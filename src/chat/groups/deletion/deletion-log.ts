@@ -18,11 +18,6 @@ export const deletionLogOperations = {
     return this.deletionSync;
   },
 
-  /** Up to where the server's deletions are known here. */
-  deletionPosition(this: GroupConversation): number {
-    return this.deletionCursor;
-  },
-
   /** Whether the server has more. `after` is where the page was asked from. */
   async applyDeletionPage(this: GroupConversation, after: number, value: unknown): Promise<boolean> {
     this.assertOpen();

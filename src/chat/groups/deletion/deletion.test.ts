@@ -43,13 +43,13 @@ test('the chat follows the log of deletions to its end', async () => {
   await Promise.all([chat.syncDeletions(), chat.syncDeletions()]);
   expect(chat.messages).toMatchObject([{ serverDeleted: true, text: 'Text 1' }, { deleted: true }, { text: 'Text 3' }]);
   const cursors = server.requests.filter(({ path }) => path === LOG).map(({ query }) => query.get('after'));
-  expect([cursors, chat.deletionPosition()]).toEqual([['0', '4'], 9]);
+  expect([cursors, chat.deletionCursor]).toEqual([['0', '4'], 9]);
 
   // An older word about a message counts no more, but for what it deletes here.
   await chat.applyDeletionPage(0, page([marker(1, 1)]));
   expect(chat.messages[0]).toMatchObject({ deleted: true });
-  expect(chat.deletions).toContainEqual(marker(4, 1));
-  expect(chat.deletionPosition()).toBe(9);
+  expect(chat.applied?.deletions).toContainEqual(marker(4, 1));
+  expect(chat.deletionCursor).toBe(9);
 });
 
 test.each([
@@ -64,7 +64,7 @@ test.each([
   const { chat } = await newGroupChat(anna, group);
   await chat.commit([stored(1, boris)]);
   await expect(chat.applyDeletionPage(5, wrong)).rejects.toThrow('Неверные данные удаления сообщений.');
-  expect([chat.messages[0]!.deleted, chat.deletionPosition()]).toEqual([undefined, 0]);
+  expect([chat.messages[0]!.deleted, chat.deletionCursor]).toEqual([undefined, 0]);
 });
 
 test('what waits to be sent about deleted messages goes, unless it is about others, too', async () => {

@@ -14,7 +14,7 @@ export function deletionSnapshots(pass: RunningPass) {
 
   async function request(part: readonly GroupConversation[], inbox: boolean): Promise<unknown> {
     const rooms = part.map((chat): GroupDeliveryCursor => {
-      return { groupId: chat.summary.id, epoch: chat.epoch, after: chat.deletionPosition() };
+      return { groupId: chat.summary.id, epoch: chat.epoch, after: chat.deletionCursor };
     });
     const reply = await hub.api.groupRequest(PATH, { rooms, inbox });
     const deletions = isRecord(reply) ? reply.deletions : undefined;

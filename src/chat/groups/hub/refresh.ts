@@ -2,7 +2,7 @@ import { synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
 import { errorText, GroupProtocolError } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { removeGone } from '../members/removal';
-import { rejectMalformed } from '../receiving/older-inbox';
+import { receiveOlder, rejectMalformed } from '../receiving/older-inbox';
 import type { GroupHub } from './group-hub';
 import type { GroupInboxPass } from './hub-records';
 import { parseInbox, takeFailureBack, tellFailure } from './running-pass';
@@ -100,7 +100,7 @@ async function refreshOlderInbox(hub: GroupHub, failures: Failures): Promise<voi
     const chat = hub.conversations.get(item.groupId);
     if (!chat || chat.epoch !== item.recipientEpoch) continue;
     try {
-      await chat.receive(item);
+      await receiveOlder(chat, item);
     } catch (failure) {
       const isRefused = failure instanceof GroupProtocolError;
       const refusal = isRefused ? await rejectMalformed(chat, item).catch((other: unknown) => other) : undefined;

@@ -18,11 +18,11 @@ const FRESH_UNCHANGED_MS = 300_000;
 
 type Direction = 'before' | 'after';
 
-/** What comes with a page, and goes on from there. */
+/** The chat, with the server's deletions, which come along with each page. */
 type ArchivedChat = GroupCore & {
   syncDeletions(): Promise<void>;
   /** Up to where the server's deletions are known here. */
-  deletionPosition(): number;
+  readonly deletionCursor: number;
   /** A page that came with something else; what it lacks is fetched. */
   applyDeletionSnapshot(after: number, page: unknown): Promise<void>;
 };
@@ -126,7 +126,7 @@ export class GroupArchive {
     if (!hub.deliverySnapshot) await chat.syncDeletions();
     const isInitial = !this.isKnown;
     const query = new URLSearchParams({ groupId: summary.id, limit: String(ROWS_ASKED) });
-    const deletionsAfter = chat.deletionPosition();
+    const deletionsAfter = chat.deletionCursor;
     if (hub.deliverySnapshot) query.set('deletionAfter', String(deletionsAfter));
     const cursor = isInitial ? 0 : (this.cursor?.[direction] ?? 0);
     if (cursor) query.set(direction, String(cursor));

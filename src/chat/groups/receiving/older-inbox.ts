@@ -23,22 +23,20 @@ import { assertOwnRow, KEPT_FOR_REVIEW } from './kept-for-review';
 import { receiptFor } from './receipts';
 import { receiveReaction, receiveReceipt } from './received-controls';
 
-/** For servers without an archive: they forget a message as soon as it was taken. */
-export const olderInboxOperations = {
-  async receive(this: GroupConversation, item: GroupInboxRow): Promise<void> {
-    if (!this.hub.mayReceive) return;
-    if (!(await isOrdinary(this))) return setAside(this, item);
-    await this.serial(async () => {
-      const packet = decrypt(this, item);
-      if (packet.type !== item.kind) throw new GroupProtocolError('Неверный тип сообщения общего чата.');
-      if (packet.type === 'receipt') await receiveReceipt(this, packet);
-      else if (packet.type === 'reaction') await receiveReaction(this, packet);
-      else await receiveContent(this, item, packet);
-      this.assertOpen();
-      if (this.hub.mayReceive) await acknowledge(this, item);
-    });
-  },
-};
+/** Takes a row of a server without an archive: it forgets a message as soon as that was taken. */
+export async function receiveOlder(chat: GroupConversation, item: GroupInboxRow): Promise<void> {
+  if (!chat.hub.mayReceive) return;
+  if (!(await isOrdinary(chat))) return setAside(chat, item);
+  await chat.serial(async () => {
+    const packet = decrypt(chat, item);
+    if (packet.type !== item.kind) throw new GroupProtocolError('Неверный тип сообщения общего чата.');
+    if (packet.type === 'receipt') await receiveReceipt(chat, packet);
+    else if (packet.type === 'reaction') await receiveReaction(chat, packet);
+    else await receiveContent(chat, item, packet);
+    chat.assertOpen();
+    if (chat.hub.mayReceive) await acknowledge(chat, item);
+  });
+}
 
 function decrypt(chat: GroupCore, item: GroupInboxRow, body: SealedBox = item as unknown as SealedBox): PeerPacket {
   const { hub, summary, publicKey, epoch } = chat;
@@ -74,7 +72,7 @@ function isOrdinary(chat: GroupCore): Promise<boolean> {
 }
 
 /** The group has become a secure one: the message is kept for somebody to examine, and stays with the server. */
-async function setAside(chat: GroupConversation, item: GroupInboxRow): Promise<void> {
+async function setAside(chat: GroupCore, item: GroupInboxRow): Promise<void> {
   const { publicKey, summary, epoch } = chat;
   assertOwnRow(item, chat);
   await retainLegacySecureMessage(publicKey, { kind: 'group', groupId: summary.id, epoch }, 'live', item);

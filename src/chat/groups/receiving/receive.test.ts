@@ -80,6 +80,9 @@ test('after a day of many messages each author hears at once what has arrived', 
   }
   const sealed = vi.spyOn(chat, 'packetWire');
   const changes = vi.spyOn(chat, 'change');
+  // However busy the machine is, this takes no time.
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
+  onTestFinished(() => clock.mockRestore());
   await chat.controlQueue.flush();
   // Each is joined, and all that were sent go at once: in a large group every write of the queue is long.
   expect(changes).toHaveBeenCalledTimes(3 + 1);
@@ -254,13 +257,13 @@ test('receipts and reactions wait for their messages', async () => {
   ];
   show({ items: replies, afterCursor: 4, beforeCursor: 2, hasMore: true });
   await chat.archive.sync(true);
-  expect([chat.messages, chat.archiveControls.length]).toEqual([[], 3]);
+  expect([chat.messages, chat.applied?.archiveControls?.length]).toEqual([[], 3]);
   show({ items: [own], afterCursor: 1, beforeCursor: 1 });
   await chat.archive.sync(true);
   expect(chat.messages).toMatchObject([
     { status: 'delivered', readBy: [clara.publicKey], groupReactions: { [boris.publicKey]: { emoji: '👍' } } },
   ]);
-  expect(chat.archiveControls).toEqual([]);
+  expect(chat.applied?.archiveControls).toEqual([]);
 });
 
 test('receipts for messages that never were are not kept without end', async () => {
@@ -275,7 +278,7 @@ test('receipts for messages that never were are not kept without end', async () 
     await chat.archive.sync(true);
   }
   expect(chat.messages).toMatchObject([{ readBy: [clara.publicKey] }]);
-  expect(chat.archiveControls.length).toBeLessThan(150);
+  expect(chat.applied?.archiveControls?.length).toBeLessThan(150);
 });
 
 test('a new phone knows what was read on the old one, however much that was', async () => {
@@ -289,7 +292,7 @@ test('a new phone knows what was read on the old one, however much that was', as
     show({ items: items.slice(start, start + 75) });
     await chat.archive.sync(true);
   }
-  expect([chat.messages.length, chat.unread, chat.archiveControls.length]).toEqual([150, 0, 0]);
+  expect([chat.messages.length, chat.unread, chat.applied?.archiveControls?.length]).toEqual([150, 0, 0]);
 });
 
 test('the history is read page by page, and not more often than it changes', async () => {

@@ -136,7 +136,7 @@ test('what was said of a message before it came holds, a deletion too, and is th
   await receive('reaction', 12, { targetAuthor: boris.publicKey, targetId: idOf(2), emoji: '👍' }, clara);
   await receive('reaction', 12, { targetAuthor: boris.publicKey, targetId: idOf(2), emoji: '👍' }, clara);
   await receive('receipt', 13, { ...to(anna, 3), stage: 'read' }, clara);
-  expect(chat.archiveControls).toHaveLength(3);
+  expect(chat.applied?.archiveControls).toHaveLength(3);
   const voice = { mime: 'audio/mp4', duration: 1000, bytes: 3, base64: 'AQID' };
   await receive('voice', 1, { voice });
   await receive('text', 2, { text: 'Hi' });
@@ -149,7 +149,7 @@ test('what was said of a message before it came holds, a deletion too, and is th
   expect(await readBlob(chat, `${mediaPrefix(chat, chat.messages[0]!)}voice`)).toBeUndefined();
   expect(received).toHaveBeenCalledOnce();
   // When an own message was read no server could tell.
-  expect(chat.archiveControls).toMatchObject([{ type: 'receipt' }]);
+  expect(chat.applied?.archiveControls).toMatchObject([{ type: 'receipt' }]);
   await receive('delete', 14, to(boris, 2));
   expect(chat.messages[1]).toMatchObject({ deleted: true, text: '' });
 });
