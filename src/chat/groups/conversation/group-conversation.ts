@@ -18,8 +18,8 @@ import type { OutgoingIntent } from '../../outgoing-intent';
 import { clearHistoryOperations } from '../deletion/clear-history';
 import { deleteMessagesOperations } from '../deletion/delete-messages';
 import { deletionLogOperations } from '../deletion/deletion-log';
+import { deletionStatusOperations } from '../deletion/deletion-status';
 import { localCleanupOperations } from '../deletion/local-cleanup';
-import { statusAndReadersOperations } from '../deletion/status-and-readers';
 import { IncomingFiles } from '../files/incoming-files';
 import { type GroupFile, OpenedFiles } from '../files/opened-files';
 import { preparedMediaContext } from '../files/prepared-files';
@@ -62,7 +62,7 @@ const areas = [
   sendMessageOperations,
   reactionsOperations,
   deletionLogOperations,
-  statusAndReadersOperations,
+  deletionStatusOperations,
   deleteMessagesOperations,
   localCleanupOperations,
   clearHistoryOperations,

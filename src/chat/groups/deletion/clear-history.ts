@@ -8,8 +8,8 @@ import { groupNotificationId } from '../conversation/notification-id';
 import { secureActive } from '../conversation/secure-road';
 import { refreshVisibility } from '../receiving/archive-ingest';
 import { takeBack } from './delete-messages';
+import { NO_DELETION } from './deletion-status';
 import { eraseLeftovers } from './leftovers';
-import { NO_DELETION } from './status-and-readers';
 
 export const clearHistoryOperations = {
   /** The whole chat, for this member. */

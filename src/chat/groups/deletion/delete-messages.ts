@@ -8,8 +8,8 @@ import type { GroupCore } from '../conversation/group-core';
 import type { GroupWireReference } from '../conversation/history-record';
 import { refreshVisibility } from '../receiving/archive-ingest';
 import { MOST_ITEMS } from './deletion-page';
+import { isSecureSelection, isUnanswered, NO_DELETION } from './deletion-status';
 import { withdrawUnanswered } from './leftovers';
-import { isSecureSelection, isUnanswered, NO_DELETION } from './status-and-readers';
 
 export const deleteMessagesOperations = {
   async deleteMessages(

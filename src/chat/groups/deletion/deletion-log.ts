@@ -2,8 +2,8 @@ import { groupMessageKey } from '@/model/messages/message-records';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import { applyDeletions, MOST_ITEMS, parseDeletionPage } from './deletion-page';
+import { isSecureMessage, wireIdOf } from './deletion-status';
 import { eraseLeftovers } from './leftovers';
-import { isSecureMessage, wireIdOf } from './status-and-readers';
 
 export const deletionLogOperations = {
   /** Brings the chat in step with the server's deletions. Whoever calls meanwhile gets the same run. */

@@ -5,8 +5,8 @@ import type { NamedMessage } from '../../open-chat';
 import type { GroupConversation } from '../conversation/group-conversation';
 import { invalidatePrepared } from '../files/prepared-files';
 import { mediaPrefix } from '../sending/blob-space';
+import { matchingMessages } from './deletion-status';
 import { eraseLeftovers } from './leftovers';
-import { matchingMessages } from './status-and-readers';
 
 const NO_FILE = 'Файл больше недоступен. Обновите список.';
 

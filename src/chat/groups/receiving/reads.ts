@@ -6,7 +6,7 @@ import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import type { GroupCore } from '../conversation/group-core';
 import { canConfirm, secureActive } from '../conversation/secure-road';
-import { isSecureMessage, wireIdOf } from '../deletion/status-and-readers';
+import { isSecureMessage, wireIdOf } from '../deletion/deletion-status';
 import { MOST_IN_CONTROL } from './control-data';
 import type { ControlQueue } from './control-queue';
 import { isOpen, readByAll, withoutGone } from './read-status';

@@ -11,7 +11,7 @@ import { assertLegacyStaging, assertLegacyWrite } from '@/net/api/fence/legacy-w
 import { GroupRevisedError } from '../conversation/errors';
 import type { GroupCore } from '../conversation/group-core';
 import { secureActive, secureControl, stagesArchiveText } from '../conversation/secure-road';
-import { wireIdOf } from '../deletion/status-and-readers';
+import { wireIdOf } from '../deletion/deletion-status';
 import { assertOriginalAudience } from './audience';
 import { readBlob } from './blob-space';
 import type { SendingChat } from './sending-chat';

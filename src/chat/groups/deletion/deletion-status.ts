@@ -17,7 +17,7 @@ export type GroupDeletionStatus = {
 
 export const NO_DELETION = 'Сервер ещё не поддерживает новое удаление сообщений.';
 
-export const statusAndReadersOperations = {
+export const deletionStatusOperations = {
   /** Those that are not deleted. */
   selectedMessages(this: GroupConversation, selection: readonly NamedMessage[]): GroupMessage[] {
     return matchingMessages(this, selection).filter(({ deleted }) => !deleted);
