@@ -15,11 +15,9 @@ import { Departures, departureOperations } from '../../departures';
 import type { SendLane } from '../../message-send-queue';
 import type { BegunMessage, NamedMessage, OpenChat } from '../../open-chat';
 import type { OutgoingIntent } from '../../outgoing-intent';
-import { clearHistoryOperations } from '../deletion/clear-history';
-import { deleteMessagesOperations } from '../deletion/delete-messages';
-import { deletionLogOperations } from '../deletion/deletion-log';
-import { deletionStatusOperations } from '../deletion/deletion-status';
-import { localCleanupOperations } from '../deletion/local-cleanup';
+import { DeletionLog } from '../deletion/deletion-log';
+import { GroupDeletions } from '../deletion/deletions';
+import { RemovedFiles } from '../deletion/removed-files';
 import { IncomingFiles } from '../files/incoming-files';
 import { type GroupFile, OpenedFiles } from '../files/opened-files';
 import { preparedMediaContext } from '../files/prepared-files';
@@ -61,11 +59,6 @@ const areas = [
   wireOperations,
   sendMessageOperations,
   reactionsOperations,
-  deletionLogOperations,
-  deletionStatusOperations,
-  deleteMessagesOperations,
-  localCleanupOperations,
-  clearHistoryOperations,
   shareImportOperations,
   streamingSendOperations,
 ] as const;
@@ -127,21 +120,24 @@ export class GroupConversation implements OpenChat {
   readonly places = new OutgoingPlaces(this, this.departures, this.outbox, this.begunFiles);
   readonly unsavedTexts = new UnsavedTexts(this, this.departures, this.places, this.outbox);
 
-  deletionSync?: Promise<void> | undefined;
-
-  /** The server's names of deletions that it has not confirmed yet. */
-  readonly pendingHide = new Map<string, string>();
-  pendingClearId?: string | undefined;
-  readonly pendingLocalMediaCleanup = new Map<string, MessageRef>();
-
   readonly mediaController = new AbortController();
 
   readonly openedFiles = new OpenedFiles(this);
   readonly controlQueue = new ControlQueue(this);
   readonly reads = new GroupReads(this, this.controlQueue);
   readonly incomingFiles = new IncomingFiles(this, this.openedFiles, this.reads, this.controlQueue);
-  readonly archive = new GroupArchive(this, this.reads);
+  readonly deletionLog = new DeletionLog(this);
+  readonly archive = new GroupArchive(this, this.reads, this.deletionLog);
   readonly inbox = new GroupInbox(this, this.archive, this.incomingFiles);
+  readonly deletions = new GroupDeletions(
+    this,
+    this.departures,
+    this.unsavedTexts,
+    this.outbox,
+    this.controlQueue,
+    this.deletionLog,
+  );
+  readonly removedFiles = new RemovedFiles(this);
 
   /** The last answers, as long as they hold. */
   workIndex?: GroupWorkIndex;
@@ -205,11 +201,6 @@ export class GroupConversation implements OpenChat {
     return this.applied?.muted ?? false;
   }
 
-  /** Up to where the server's deletions are known here. */
-  get deletionCursor(): number {
-    return this.applied?.deletionCursor ?? 0;
-  }
-
   get isVisible(): boolean {
     return this.visible;
   }
@@ -232,6 +223,10 @@ export class GroupConversation implements OpenChat {
   goOnAfterOutage(): void {
     this.departures.goOn();
     this.incomingFiles.goOn();
+  }
+
+  deleteMessages(messages: readonly NamedMessage[], scope?: 'me' | 'all'): Promise<void> {
+    return this.deletions.delete(messages, scope);
   }
 
   markRead(ids: readonly string[]): Promise<void> {

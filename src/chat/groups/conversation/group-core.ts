@@ -35,6 +35,8 @@ export type GroupCore = {
 
   assertOpen(): void;
   assertSending(signal?: AbortSignal): void;
+  /** `assertOpen`, for work on files: it ends with the profile that it was begun for. */
+  assertMediaProfile(): void;
   messageOf(ref: MessageRef): GroupMessage | undefined;
   pendingWork(): GroupWorkIndex;
   isSilentActivity(message: GroupMessage): boolean;

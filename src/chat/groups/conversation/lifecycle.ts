@@ -3,7 +3,6 @@ import { sameRecord } from '@/model/messages/history-lists';
 import { registerSecureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import { secureConversationId } from '@/secure/protocol/trust/chat-context';
-import { withdrawUnanswered } from '../deletion/leftovers';
 import { failedSecure, publishedSecure } from '../receiving/delivery-outcome';
 import { receiveSecure } from '../receiving/secure-reception';
 import type { GroupConversation } from './group-conversation';
@@ -57,7 +56,7 @@ export const lifecycleOperations = {
     if (this.readOnly) return;
     this.incomingFiles.start();
     this.outbox.sendDue();
-    await withdrawUnanswered(this);
+    await this.deletions.withdraw();
     await this.reads.flush();
     await this.controlQueue.flush();
   },

@@ -49,7 +49,7 @@ async function loadHistory(chat: GroupConversation): Promise<void> {
   const { value: record } = stored;
   if (hub.hooks.reuseUnchangedLocalHistory && chat.applied === record) {
     await chat.openedFiles.dropPrepared([]);
-    await chat.purgeRemovedMedia([]);
+    await chat.removedFiles.erase([]);
     return;
   }
   const before = chat.messages;
@@ -78,7 +78,7 @@ async function loadHistory(chat: GroupConversation): Promise<void> {
     return message.deleted && known && !known.deleted;
   });
   await chat.openedFiles.dropPrepared(deleted);
-  await chat.purgeRemovedMedia(record.localMediaRemoved ?? []);
+  await chat.removedFiles.erase(record.localMediaRemoved ?? []);
   hub.emit();
 }
 

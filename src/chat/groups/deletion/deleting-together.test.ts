@@ -32,7 +32,7 @@ test('whoever was away sees what the others see: what was deleted for all is gon
   const returned = await startGroupPhone('Vera', server, left);
   phones.push(returned);
   await shows(returned, 'one,–,three,four');
-  await (await returned.chat(id)).clearHistory();
+  await (await returned.chat(id)).deletions.clear();
   await chat.sendText('five');
   await shows(returned, '–,–,–,–,five');
   await shows(anna, 'one,–,three,four,five');

@@ -1,55 +1,65 @@
 import { groupMessageKey } from '@/model/messages/message-records';
-import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import { applyDeletions, MOST_ITEMS, parseDeletionPage } from './deletion-page';
 import { isSecureMessage, wireIdOf } from './deletion-status';
 import { eraseLeftovers } from './leftovers';
 
-export const deletionLogOperations = {
-  /** Brings the chat in step with the server's deletions. Whoever calls meanwhile gets the same run. */
-  syncDeletions(this: GroupConversation): Promise<void> {
-    if (this.hub.messageDeletion !== 2) return Promise.resolve();
-    if (!this.deletionSync) {
-      const run = fetchDeletions(this).finally(() => {
-        if (this.deletionSync === run) this.deletionSync = undefined;
+/** The server's log of what was deleted in the chat, as far as this device has followed it. */
+export class DeletionLog {
+  private run?: Promise<void> | undefined;
+
+  constructor(private readonly chat: GroupCore) {}
+
+  /** Up to where it is known here. */
+  get position(): number {
+    return this.chat.applied?.deletionCursor ?? 0;
+  }
+
+  /** Reads what is new. Whoever calls meanwhile gets the same run. */
+  sync(): Promise<void> {
+    if (this.chat.hub.messageDeletion !== 2) return Promise.resolve();
+    if (!this.run) {
+      const run = this.readToEnd().finally(() => {
+        if (this.run === run) this.run = undefined;
       });
-      this.deletionSync = run;
+      this.run = run;
     }
-    return this.deletionSync;
-  },
+    return this.run;
+  }
 
   /** Whether the server has more. `after` is where the page was asked from. */
-  async applyDeletionPage(this: GroupConversation, after: number, value: unknown): Promise<boolean> {
-    this.assertOpen();
-    const { publicKey, epoch } = this;
+  async applyPage(after: number, value: unknown): Promise<boolean> {
+    const { chat } = this;
+    chat.assertOpen();
+    const { publicKey, epoch } = chat;
     const page = parseDeletionPage(value, epoch, after);
     if (!page.items.length && page.afterCursor === after) return false;
     const isOwn = page.items.some(({ sender }) => sender === publicKey);
-    const unanswered = isOwn ? await unansweredWires(this) : new Map<string, string>();
-    await this.serial(async () => {
-      await this.change(record => applyDeletions(record, page, unanswered));
-      await eraseLeftovers(this);
+    const unanswered = isOwn ? await unansweredWires(chat) : new Map<string, string>();
+    await chat.serial(async () => {
+      await chat.change(record => applyDeletions(record, page, unanswered));
+      await eraseLeftovers(chat);
     });
     return page.hasMore;
-  },
+  }
 
   /** A page that came with something else; what it lacks is fetched. */
-  async applyDeletionSnapshot(this: GroupConversation, after: number, page: unknown): Promise<void> {
-    if (!(await this.applyDeletionPage(after, page))) return;
-    await this.deletionSync?.catch(() => {});
-    await this.syncDeletions();
-  },
-};
+  async applySnapshot(after: number, page: unknown): Promise<void> {
+    if (!(await this.applyPage(after, page))) return;
+    await this.run?.catch(() => {});
+    await this.sync();
+  }
 
-/** Reads the log to its end. */
-async function fetchDeletions(chat: GroupConversation): Promise<void> {
-  let hasMore = true;
-  while (hasMore) {
-    chat.assertOpen();
-    const after = chat.deletionCursor;
-    const query = `groupId=${chat.summary.id}&after=${after}&limit=${MOST_ITEMS}`;
-    const page = await chat.hub.api.groupRequest(`/api/groups/history/deletions?${query}`);
-    hasMore = await chat.applyDeletionPage(after, page);
+  private async readToEnd(): Promise<void> {
+    const { chat } = this;
+    let hasMore = true;
+    while (hasMore) {
+      chat.assertOpen();
+      const after = this.position;
+      const query = `groupId=${chat.summary.id}&after=${after}&limit=${MOST_ITEMS}`;
+      const page = await chat.hub.api.groupRequest(`/api/groups/history/deletions?${query}`);
+      hasMore = await this.applyPage(after, page);
+    }
   }
 }
 

@@ -2,7 +2,6 @@ import { isRecord, type UnknownRecord } from '@/basics/record-checks';
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { NamedMessage } from '../../open-chat';
-import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import { type GroupWireReference, wireReferenceKey } from '../conversation/history-record';
 import { readWaitingWire } from '../sending/waiting-wires';
@@ -17,45 +16,48 @@ export type GroupDeletionStatus = {
 
 export const NO_DELETION = 'Сервер ещё не поддерживает новое удаление сообщений.';
 
-export const deletionStatusOperations = {
-  /** Those that are not deleted. */
-  selectedMessages(this: GroupConversation, selection: readonly NamedMessage[]): GroupMessage[] {
-    return matchingMessages(this, selection).filter(({ deleted }) => !deleted);
-  },
+/** Those that are not deleted. */
+export function selectedMessages(chat: GroupCore, selection: readonly NamedMessage[]): GroupMessage[] {
+  return matchingMessages(chat, selection).filter(({ deleted }) => !deleted);
+}
 
-  /** How the server knows the messages; those that it never saw are left out. */
-  async wireReferences(this: GroupConversation, messages: readonly GroupMessage[]): Promise<GroupWireReference[]> {
-    return [...(await findReferences(this, messages)).values()];
-  },
+/** How the server knows the messages; those that it never saw are left out. */
+export async function wireReferences(
+  chat: GroupCore,
+  messages: readonly GroupMessage[],
+): Promise<GroupWireReference[]> {
+  return [...(await findReferences(chat, messages)).values()];
+}
 
-  async deletionStatus(this: GroupConversation, selection: readonly NamedMessage[]): Promise<GroupDeletionStatus> {
-    const selected = this.selectedMessages(selection);
-    if (isSecureSelection(selected)) return secureStatus(selected);
-    this.assertOpen();
-    const asksServer = !selected.every(isUnanswered);
-    if (asksServer && this.hub.messageDeletion !== 2) throw new Error(NO_DELETION);
-    const references = await findReferences(
-      this,
-      selected.filter(message => !isUnanswered(message)),
-    );
-    const asked = [...references.values()];
-    const items: StatusItem[] = [];
-    for (let at = 0; at < asked.length; at += MOST_ITEMS) {
-      const body = { groupId: this.summary.id, epoch: this.epoch, items: asked.slice(at, at + MOST_ITEMS) };
-      const reply = await this.hub.api.groupRequest('/api/groups/history/status', body);
-      items.push(...parseStatus(reply, this.epoch));
-    }
-    const known = new Map(items.map(item => [wireReferenceKey(item), item]));
-    const mayGo = (message: GroupMessage) => {
-      const reference = references.get(message);
-      const item = reference && known.get(wireReferenceKey(reference));
-      return message.from === 'me' && (item ? item.canDeleteForAll : !message.remote);
-    };
-    const canDeleteForAll = selected.length > 0 && selected.every(mayGo);
-    return { canDeleteForAll, allRead: items.some(({ allRead }) => allRead), items };
-  },
-};
-
+export async function askDeletionStatus(
+  chat: GroupCore,
+  selection: readonly NamedMessage[],
+): Promise<GroupDeletionStatus> {
+  const selected = selectedMessages(chat, selection);
+  if (isSecureSelection(selected)) return secureStatus(selected);
+  chat.assertOpen();
+  const asksServer = !selected.every(isUnanswered);
+  if (asksServer && chat.hub.messageDeletion !== 2) throw new Error(NO_DELETION);
+  const references = await findReferences(
+    chat,
+    selected.filter(message => !isUnanswered(message)),
+  );
+  const asked = [...references.values()];
+  const items: StatusItem[] = [];
+  for (let at = 0; at < asked.length; at += MOST_ITEMS) {
+    const body = { groupId: chat.summary.id, epoch: chat.epoch, items: asked.slice(at, at + MOST_ITEMS) };
+    const reply = await chat.hub.api.groupRequest('/api/groups/history/status', body);
+    items.push(...parseStatus(reply, chat.epoch));
+  }
+  const known = new Map(items.map(item => [wireReferenceKey(item), item]));
+  const mayGo = (message: GroupMessage) => {
+    const reference = references.get(message);
+    const item = reference && known.get(wireReferenceKey(reference));
+    return message.from === 'me' && (item ? item.canDeleteForAll : !message.remote);
+  };
+  const canDeleteForAll = selected.length > 0 && selected.every(mayGo);
+  return { canDeleteForAll, allRead: items.some(({ allRead }) => allRead), items };
+}
 type StatusItem = UnknownRecord & {
   readonly sender: string;
   readonly id: string;

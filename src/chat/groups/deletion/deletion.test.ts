@@ -6,6 +6,8 @@ import type { GroupDeletionMarker } from '../conversation/history-record';
 import { groupOf, idOf, messageOf, newGroupChat, newHub, newPerson, type Person, refusal } from '../groups.fixture';
 import { ingestArchive } from '../receiving/archive-ingest';
 import { mediaPrefix, writeBlob } from '../sending/blob-space';
+import { deleteLocal } from './delete-locally';
+import { askDeletionStatus } from './deletion-status';
 
 const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
 const group = groupOf([anna, boris]);
@@ -40,16 +42,16 @@ test('the chat follows the log of deletions to its end', async () => {
   await chat.commit([stored(1, boris), stored(2, boris), stored(3, boris)]);
   const pages = [page([marker(4, 1, { deleteLocal: false })], 4, true), page([marker(6, 2)], 9)];
   server.answers[LOG] = () => pages.shift();
-  await Promise.all([chat.syncDeletions(), chat.syncDeletions()]);
+  await Promise.all([chat.deletionLog.sync(), chat.deletionLog.sync()]);
   expect(chat.messages).toMatchObject([{ serverDeleted: true, text: 'Text 1' }, { deleted: true }, { text: 'Text 3' }]);
   const cursors = server.requests.filter(({ path }) => path === LOG).map(({ query }) => query.get('after'));
-  expect([cursors, chat.deletionCursor]).toEqual([['0', '4'], 9]);
+  expect([cursors, chat.deletionLog.position]).toEqual([['0', '4'], 9]);
 
   // An older word about a message counts no more, but for what it deletes here.
-  await chat.applyDeletionPage(0, page([marker(1, 1)]));
+  await chat.deletionLog.applyPage(0, page([marker(1, 1)]));
   expect(chat.messages[0]).toMatchObject({ deleted: true });
   expect(chat.applied?.deletions).toContainEqual(marker(4, 1));
-  expect(chat.deletionCursor).toBe(9);
+  expect(chat.deletionLog.position).toBe(9);
 });
 
 test.each([
@@ -63,8 +65,8 @@ test.each([
 ])('a page of deletions with %s is refused', async (_name, wrong) => {
   const { chat } = await newGroupChat(anna, group);
   await chat.commit([stored(1, boris)]);
-  await expect(chat.applyDeletionPage(5, wrong)).rejects.toThrow('Неверные данные удаления сообщений.');
-  expect([chat.messages[0]!.deleted, chat.deletionCursor]).toEqual([undefined, 0]);
+  await expect(chat.deletionLog.applyPage(5, wrong)).rejects.toThrow('Неверные данные удаления сообщений.');
+  expect([chat.messages[0]!.deleted, chat.deletionLog.position]).toEqual([undefined, 0]);
 });
 
 test('what waits to be sent about deleted messages goes, unless it is about others, too', async () => {
@@ -75,7 +77,7 @@ test('what waits to be sent about deleted messages goes, unless it is about othe
   };
   const controls = [control(50, 'reaction'), control(51, 'receipt', [1, 2]), control(52, 'delete', [1])];
   await chat.commit([stored(1, boris), stored(2, boris)], controls);
-  await chat.applyDeletionPage(0, page([marker(1, 1)]));
+  await chat.deletionLog.applyPage(0, page([marker(1, 1)]));
   expect(chat.controls.map(({ id }) => id)).toEqual([idOf(51), idOf(52)]);
 });
 
@@ -139,7 +141,7 @@ test('what was written without a network can be taken back without one, and the 
   }
   await expect(chat.sendText('Angry words')).rejects.toThrow('Failed to fetch');
   const [text] = chat.messages as [GroupMessage];
-  expect(await chat.deletionStatus([text])).toMatchObject({ canDeleteForAll: true });
+  expect(await askDeletionStatus(chat, [text])).toMatchObject({ canDeleteForAll: true });
   await chat.deleteMessages([text], 'all');
   expect(chat.messages).toMatchObject([{ deleted: true }]);
   await vi.waitFor(() => expect(server.sent(DELETE)).toHaveLength(1));
@@ -174,7 +176,7 @@ test('what was deleted for oneself stays with the others, whatever is left of it
   const text = messageOf(2, anna, 1, { from: 'me', status: 'pending', retryBlocked: true });
   await chat.commit([text]);
   await writeBlob(chat, `${chat.blobPrefix}outbox:${text.id}`, { id: idOf(70), kind: 'text', deliveries: [] });
-  await chat.applyDeletionPage(0, page([marker(1, 2, { sender: anna.publicKey, id: idOf(70), scope: 'me' })]));
+  await chat.deletionLog.applyPage(0, page([marker(1, 2, { sender: anna.publicKey, id: idOf(70), scope: 'me' })]));
   expect(chat.messages[1]).toMatchObject({ deleted: true });
   await chat.flush();
   expect(server.sent(DELETE)).toHaveLength(1);
@@ -213,7 +215,7 @@ test('a deleted message takes its files along, wherever the app was killed', asy
     const first = await newHub(server.client);
     const work = async () => {
       await first.initialize();
-      await first.conversations.get(group.id)!.deleteLocal([unsent]);
+      await deleteLocal(first.conversations.get(group.id)!, [unsent]);
     };
     isKilled = (await withFailingWrite(landed, 'killed', work)) > landed;
     first.close();
@@ -222,7 +224,7 @@ test('a deleted message takes its files along, wherever the app was killed', asy
     await next.initialize();
     const restored = next.conversations.get(group.id)!;
     // What was killed before it was noted can be done again.
-    if (!restored.messages[2]!.deleted) await restored.deleteLocal([unsent]);
+    if (!restored.messages[2]!.deleted) await deleteLocal(restored, [unsent]);
     expect([landed, restored.messages.map(({ deleted }) => deleted)]).toEqual([landed, [true, true, true]]);
     await restored.flush();
     expect([landed, files()]).toEqual([landed, [idOf(21)]]);
@@ -246,10 +248,10 @@ test('who clears a chat keeps nothing of it, the unsent included, and all of it 
     return { epoch, visibilityRevision: 1, cutoff: 2, hiddenIds: [] };
   };
   server.answers[LOG] = () => page([]);
-  await expect(chat.clearHistory()).rejects.toThrow('No.');
+  await expect(chat.deletions.clear()).rejects.toThrow('No.');
   expect([chat.messages.at(-1)!.deleted, pendingAttachmentJobs(chat).length]).toEqual([undefined, 1]);
   isRefused = false;
-  await chat.clearHistory();
+  await chat.deletions.clear();
   expect([chat.messages.at(-1)!.deleted, await hub.storage.blobGet(outbox)]).toEqual([true, null]);
   const [first, again] = server.sent(CLEAR);
   expect([again, pendingAttachmentJobs(chat)]).toEqual([first, []]);
@@ -262,10 +264,12 @@ test('the files of a message can go without it', async () => {
   const key = `${mediaPrefix(chat, chat.messages[0]!)}voice`;
   await hub.storage.blobSet(key, 'file');
   const [first, text] = chat.messages as [GroupMessage, GroupMessage];
-  await expect(chat.removeLocalMedia([text])).rejects.toThrow('Файл больше недоступен. Обновите список.');
-  await expect(chat.removeLocalMedia([own])).rejects.toThrow('Дождитесь завершения отправки файла.');
-  await expect(chat.removeLocalMedia([{ id: first.id, from: 'peer' }])).rejects.toThrow('Автор сообщения не найден.');
-  await chat.removeLocalMedia([first, first]);
+  await expect(chat.removedFiles.remove([text])).rejects.toThrow('Файл больше недоступен. Обновите список.');
+  await expect(chat.removedFiles.remove([own])).rejects.toThrow('Дождитесь завершения отправки файла.');
+  await expect(chat.removedFiles.remove([{ id: first.id, from: 'peer' }])).rejects.toThrow(
+    'Автор сообщения не найден.',
+  );
+  await chat.removedFiles.remove([first, first]);
   expect([await hub.storage.blobGet(key), chat.messages[0]!.deleted]).toEqual([null, undefined]);
   expect([...chat.removedMediaKeys]).toEqual([`${boris.publicKey}:${first.id}`]);
 });
@@ -283,7 +287,7 @@ test('a message can be deleted for all as long as the server says so', async () 
   };
   const [first, read, theirs, waiting] = chat.messages as GroupMessage[];
   const mayDelete = async (...messages: (GroupMessage | undefined)[]) => {
-    return (await chat.deletionStatus(messages as GroupMessage[])).canDeleteForAll;
+    return (await askDeletionStatus(chat, messages as GroupMessage[])).canDeleteForAll;
   };
   expect(await mayDelete(first, waiting)).toBe(true);
   expect(await mayDelete(first, read)).toBe(false);

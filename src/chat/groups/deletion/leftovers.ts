@@ -2,7 +2,6 @@ import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { isRefusal } from '@/net/api/client/request-errors';
-import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
 import type { GroupHistoryRecord, Leftover } from '../conversation/history-record';
 import { mediaPrefix } from '../sending/blob-space';
@@ -59,21 +58,19 @@ async function unansweredWire(chat: GroupCore, { author, id, isSent }: Leftover)
 }
 
 /** Tells the server of own messages that were deleted before it had confirmed them. */
-export async function withdrawUnanswered(chat: GroupConversation): Promise<void> {
-  if (!chat.applied?.leftovers?.length || chat.hub.messageDeletion !== 2) return;
-  await chat.runs('withdrawals', async () => {
-    const { hub, publicKey: sender, epoch, summary } = chat;
-    for (const leftover of chat.applied?.leftovers ?? []) {
-      const wireId = await unansweredWire(chat, leftover);
-      if (wireId === undefined) continue;
-      const items = [{ sender, id: wireId }];
-      const body = { groupId: summary.id, requestId: wireId, epoch, scope: 'all', items };
-      await hub.api.groupRequest('/api/groups/history/delete', body).catch(failure => {
-        // All have read it by now: it stays deleted here.
-        if (!isRefusal(failure)) throw failure;
-      });
-      await removeWaitingWire(chat, { id: leftover.id, from: 'me' });
-    }
-    await chat.serial(() => eraseLeftovers(chat));
-  });
+export async function withdrawUnanswered(chat: GroupCore): Promise<void> {
+  const { hub, publicKey: sender, epoch, summary } = chat;
+  if (!chat.applied?.leftovers?.length || hub.messageDeletion !== 2) return;
+  for (const leftover of chat.applied.leftovers) {
+    const wireId = await unansweredWire(chat, leftover);
+    if (wireId === undefined) continue;
+    const items = [{ sender, id: wireId }];
+    const body = { groupId: summary.id, requestId: wireId, epoch, scope: 'all', items };
+    await hub.api.groupRequest('/api/groups/history/delete', body).catch(failure => {
+      // All have read it by now: it stays deleted here.
+      if (!isRefusal(failure)) throw failure;
+    });
+    await removeWaitingWire(chat, { id: leftover.id, from: 'me' });
+  }
+  await chat.serial(() => eraseLeftovers(chat));
 }

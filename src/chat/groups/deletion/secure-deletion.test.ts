@@ -3,6 +3,7 @@ import { GROUP_DELETION_MARKER_LIMIT } from '@/model/messages/groups/group-recor
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { StagedMessage } from '@/secure/lifecycle/staged/archive';
 import { groupOf, idOf, messageOf, newGroupChat, newPerson, type Person } from '../groups.fixture';
+import { askDeletionStatus } from './deletion-status';
 
 const [anna, boris] = [newPerson('Anna'), newPerson('Boris')];
 const group = groupOf([anna, boris]);
@@ -36,7 +37,7 @@ test('the others hear of a deletion by the secure road, and only of own messages
   const [own, read, theirs] = [secure(1, anna), secure(2, anna, { readAt: 5 }), secure(3, boris)];
   await chat.commit([own, read, theirs, messageOf(4, boris, 2)]);
   for (const message of [read, theirs]) {
-    expect(await chat.deletionStatus([message])).toMatchObject({ canDeleteForAll: false });
+    expect(await askDeletionStatus(chat, [message])).toMatchObject({ canDeleteForAll: false });
     await expect(chat.deleteMessages([own, message], 'all')).rejects.toThrow('только свои непрочитанные');
   }
   await expect(chat.deleteMessages(chat.messages)).rejects.toThrow('Выберите отдельно');
@@ -53,10 +54,10 @@ test('a cleared chat hides what has not come in yet, or nothing at all', async (
   relay.staged = Array.from({ length: GROUP_DELETION_MARKER_LIMIT }, (_, number) => {
     return { id: idOf(number + 10), sender: boris.publicKey };
   });
-  await expect(chat.clearHistory()).rejects.toThrow('Достигнут лимит меток');
+  await expect(chat.deletions.clear()).rejects.toThrow('Достигнут лимит меток');
   expect([chat.messages[0]!.text, relay.staged.length]).toEqual(['Text 1', GROUP_DELETION_MARKER_LIMIT]);
   relay.staged.length = 1;
-  await chat.clearHistory();
+  await chat.deletions.clear();
   await chat.commit([secure(10, boris)]);
   expect(chat.messages.map(({ text, deleted }) => [text, deleted])).toEqual(Array(2).fill(['', true]));
 });

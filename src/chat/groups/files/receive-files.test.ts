@@ -5,6 +5,7 @@ import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { files } from '@/platform/files';
 import type { GroupConversation } from '../conversation/group-conversation';
+import { deleteLocal } from '../deletion/delete-locally';
 import { groupOf, newGroupChat, newHub, newPerson, refusal } from '../groups.fixture';
 import { mediaPrefix } from '../sending/blob-space';
 import { PART } from '../video/encoder.fixture';
@@ -142,8 +143,8 @@ test('parts that an earlier run has stored need no server', async () => {
 });
 
 test.each<[what: string, leave: (chat: GroupConversation) => Promise<void>, failure: string]>([
-  ['was deleted', chat => chat.deleteLocal([shown(chat)]), 'Сообщение удалено.'],
-  ['was removed from the device', chat => chat.removeLocalMedia([shown(chat)]), 'Медиа удалены на этом устройстве.'],
+  ['was deleted', chat => deleteLocal(chat, [shown(chat)]), 'Сообщение удалено.'],
+  ['was removed from the device', chat => chat.removedFiles.remove([shown(chat)]), 'Медиа удалены на этом устройстве.'],
 ])('nothing is kept of a file that %s while it came', async (_, leave, failure) => {
   const { chat, served } = await start({ mediaDownload: undefined });
   served.before = async () => {

@@ -23,7 +23,7 @@ export const hubLifeOperations = {
   },
 
   async clearHistory(this: GroupHub, groupId: string): Promise<void> {
-    await this.conversations.get(groupId)?.clearHistory();
+    await this.conversations.get(groupId)?.deletions.clear();
   },
 
   /** For good. What is stored stays. */

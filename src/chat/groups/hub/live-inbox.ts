@@ -140,7 +140,7 @@ async function receiveRows(
     for (const { groupId, sender, id } of rows) acks.push({ groupId, sender, id, headerOnly: true });
     return;
   }
-  const check = deletionChecks.get(chat) ?? chat.syncDeletions();
+  const check = deletionChecks.get(chat) ?? chat.deletionLog.sync();
   deletionChecks.set(chat, check);
   try {
     await check;

@@ -72,7 +72,7 @@ test('many wakes during one pass cause one more', async () => {
 
 test('beyond 100 chats the deletions come in further requests, and a failed one keeps the rows of its chats back', async () => {
   const { hub, server, got, chat } = await hubWith(102);
-  const checked = vi.spyOn(chat(201), 'applyDeletionSnapshot');
+  const checked = vi.spyOn(chat(201).deletionLog, 'applySnapshot');
   server.answers[SNAPSHOT] = ({ body }) => {
     const { rooms, inbox } = body as { rooms: { groupId: string }[]; inbox: boolean };
     if (!inbox) return { deletions: [{ groupId: rooms[0]!.groupId }, { groupId: rooms[0]!.groupId }] };

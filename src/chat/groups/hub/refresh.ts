@@ -81,7 +81,7 @@ async function refreshArchive(
     [...hub.conversations.values()].map(async chat => {
       if (chat.readOnly || chat.damage !== undefined) return;
       try {
-        await (pass.deletionChecks.get(chat) ?? chat.syncDeletions());
+        await (pass.deletionChecks.get(chat) ?? chat.deletionLog.sync());
         await chat.flush();
         await chat.archive.sync(syncVisible && chat.visible);
         if (pass.failure === undefined) takeFailureBack(chat);

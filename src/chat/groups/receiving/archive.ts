@@ -4,6 +4,7 @@ import { isIntegerWithin } from '@/basics/record-checks';
 import { errorText } from '../conversation/errors';
 import type { GroupCore } from '../conversation/group-core';
 import type { GroupHistoryCursor } from '../conversation/history-record';
+import type { DeletionLog } from '../deletion/deletion-log';
 import { ingestArchive } from './archive-ingest';
 import { isHistoryPage } from './history-page';
 import type { GroupReads } from './reads';
@@ -18,15 +19,6 @@ const FRESH_UNCHANGED_MS = 300_000;
 
 type Direction = 'before' | 'after';
 
-/** The chat, with the server's deletions, which come along with each page. */
-type ArchivedChat = GroupCore & {
-  syncDeletions(): Promise<void>;
-  /** Up to where the server's deletions are known here. */
-  readonly deletionCursor: number;
-  /** A page that came with something else; what it lacks is fetched. */
-  applyDeletionSnapshot(after: number, page: unknown): Promise<void>;
-};
-
 /** The history that the server has of the chat, which is read page by page. */
 export class GroupArchive {
   /** The page that is being read, and whether people see that it is. */
@@ -35,8 +27,9 @@ export class GroupArchive {
   private said = '';
 
   constructor(
-    private readonly chat: ArchivedChat,
+    private readonly chat: GroupCore,
     private readonly reads: GroupReads,
+    private readonly deletionLog: DeletionLog,
   ) {}
 
   /** Up to where the history was read. */
@@ -123,17 +116,17 @@ export class GroupArchive {
     const { hub, summary } = chat;
     const startedAt = Date.now();
     chat.assertOpen();
-    if (!hub.deliverySnapshot) await chat.syncDeletions();
+    if (!hub.deliverySnapshot) await this.deletionLog.sync();
     const isInitial = !this.isKnown;
     const query = new URLSearchParams({ groupId: summary.id, limit: String(ROWS_ASKED) });
-    const deletionsAfter = chat.deletionCursor;
+    const deletionsAfter = this.deletionLog.position;
     if (hub.deliverySnapshot) query.set('deletionAfter', String(deletionsAfter));
     const cursor = isInitial ? 0 : (this.cursor?.[direction] ?? 0);
     if (cursor) query.set(direction, String(cursor));
 
     const page = await hub.api.groupRequest(`/api/groups/history?${query}`);
     if (!isHistoryPage(page, chat.epoch)) throw new Error('Неверная страница истории общего чата.');
-    if (hub.deliverySnapshot) await chat.applyDeletionSnapshot(deletionsAfter, page.deletions);
+    if (hub.deliverySnapshot) await this.deletionLog.applySnapshot(deletionsAfter, page.deletions);
     if (isIntegerWithin(page.retentionDays, 1)) hub.retentionDays = page.retentionDays;
     const known = chat.messages;
     // Without a cursor the newest rows come, whatever was read before.

@@ -5,12 +5,13 @@ import type { NamedMessage } from '../../open-chat';
 import { withReaction } from '../activity/archive-controls';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupControl } from '../conversation/history-record';
+import { selectedMessages } from '../deletion/deletion-status';
 
 export const reactionsOperations = {
   /** Sets the own reaction on a message; the same one again takes it back. Resolves when the group has been told. */
   async react(this: GroupConversation, message: NamedMessage, emoji: ReactionValue): Promise<void> {
     this.assertSending();
-    const [target] = this.selectedMessages([message]);
+    const [target] = selectedMessages(this, [message]);
     if (!target || !isReaction(emoji)) throw new Error('Неверная реакция.');
     const { hub, publicKey, reactionPreview } = this;
     const { id, author: targetAuthor } = target;
@@ -30,7 +31,7 @@ export const reactionsOperations = {
       })) as GroupControl;
       await this.serial(async () => {
         this.assertSending();
-        const [present] = this.selectedMessages([target]);
+        const [present] = selectedMessages(this, [target]);
         if (!present) throw new Error('Сообщение уже удалено.');
         await this.commit([withReaction(present, publicKey, { emoji: next, time, id: control.id })], [control]);
       });

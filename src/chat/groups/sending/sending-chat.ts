@@ -14,5 +14,4 @@ export type SendingChat = GroupCore & {
 
   /** All is well again, if nothing else has gone wrong since. */
   takeBack(text: string): void;
-  assertMediaProfile(): void;
 };

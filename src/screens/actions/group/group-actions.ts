@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
+import { askDeletionStatus } from '@/chat/groups/deletion/deletion-status';
 import { memberEpoch } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
@@ -39,7 +40,7 @@ export function useGroupMessageActions({ chat, messages, isReadOnly, focusCompos
   });
   const { work, selection, menu, close } = actions;
   const deletionStatus = useServerAnswer(chat && actions.deletion.messages, '', messages =>
-    chat!.deletionStatus(messages),
+    askDeletionStatus(chat!, messages),
   );
 
   const [people, setPeople] = useState<People>();
