@@ -12,6 +12,7 @@ import { ExampleTasks } from '@/features/together/surprise/board/example-tasks';
 import { OwnTask } from '@/features/together/surprise/board/own-task';
 import { StoppedEvent } from '@/features/together/surprise/board/stopped-event';
 import { TogetherPlayMessage } from '@/features/together/surprise/cards/play-message';
+import { HideEvent } from '@/features/together/surprise/hide-event';
 import { ChooseAudience, ChoosePeople } from '@/features/together/surprise/lobby/audience';
 import { EventsPage, ReviewPage } from '@/features/together/surprise/lobby/events';
 import { RolesHistory } from '@/features/together/surprise/roles-history';
@@ -22,6 +23,7 @@ import { surpriseSummary } from '@/model/activities/experiment/surprise';
 import { buildExperimentIndex } from '@/model/activities/experiment/threads';
 import { entryRef, type ToolEntry } from '@/model/activities/packet-text';
 import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
+import { artwork } from '@/platform/artwork';
 import type { GalleryEntry } from '../entries';
 
 const [anna, boris, vera] = ['a', 'b', 'c'].map(letter => letter.repeat(64)) as [string, string, string];
@@ -31,6 +33,8 @@ const people = [
   { publicKey: vera, name: 'Вера' },
 ];
 const tasks = ['Принести чай', 'Взять плед', 'Нарезать фрукты', 'Позвать соседей с верхнего этажа'];
+
+const nothing = () => {};
 
 let played = 0;
 
@@ -64,13 +68,19 @@ function play(...claims: readonly (readonly string[])[]): readonly ToolEntry[] {
 }
 
 const begun = play([anna], [boris]);
+const blanket = play([boris], [anna]);
 const contested = play([anna, vera], [boris]);
 const finished = play([anna], [boris], [vera], [anna]);
 
-type PageProps = { entries?: readonly ToolEntry[]; members?: typeof people; draw: (view: EventView) => ReactNode };
+type PageProps = {
+  entries?: readonly ToolEntry[];
+  members?: typeof people;
+  isUnfolded?: boolean;
+  draw: (view: EventView) => ReactNode;
+};
 
-function Page({ entries = [], members = people, draw }: PageProps) {
-  const [unfolded, setUnfolded] = useState({ members: false, add: false, comment: false });
+function Page({ entries = [], members = people, isUnfolded = false, draw }: PageProps) {
+  const [unfolded, setUnfolded] = useState({ members: isUnfolded, add: isUnfolded, comment: isUnfolded });
   const event = useExperiment({
     tool: 'surprise',
     chat: { publicKey: anna, messages: [], contextKey: '', markRead: async () => {} } as unknown as OpenChat,
@@ -82,7 +92,6 @@ function Page({ entries = [], members = people, draw }: PageProps) {
     isBusy: false,
     run: async () => {},
   });
-  const nothing = () => {};
   return draw({
     event,
     unfolded,
@@ -95,10 +104,12 @@ function Page({ entries = [], members = people, draw }: PageProps) {
 
 const stepOf = ({ event }: EventView, index: number) => event.thread!.steps[index]!;
 
-const group = (id: string, name: string): TogetherSource => ({
+const { uri: photo } = artwork('photo-point-reference/workshop-sample') as unknown as { uri: string };
+
+const group = (id: string, name: string, summary: { photo?: string } = {}): TogetherSource => ({
   id,
   name,
-  chat: { target: id, summary: {}, messages: [] } as unknown as OpenChat,
+  chat: { target: id, summary, messages: [] } as unknown as OpenChat,
   participants: people,
   writable: true,
 });
@@ -110,36 +121,64 @@ const contact = (place: number): TogetherSource => ({
   writable: true,
 });
 
-function Lobby({ draw: Draw }: { draw: typeof ChooseAudience }) {
-  const [selected, select] = useState<readonly string[]>(['group:1']);
-  const events = [begun, finished].map(entries => {
-    const thread = [...buildExperimentIndex(entries, people).threads.values()][0]!;
-    return { chat: { publicKey: anna, contextKey: '' } as unknown as OpenChat, room: 'Дача', thread };
-  });
+const choices = [
+  group('group:1', 'Семья'),
+  group('group:2', 'Соседи по даче', { photo }),
+  group('group:3', 'Шахматы'),
+  contact(1),
+  contact(2),
+];
+
+const past = [begun, finished].map(entries => {
+  const thread = [...buildExperimentIndex(entries, people).threads.values()][0]!;
+  return { chat: { publicKey: anna, contextKey: '' } as unknown as OpenChat, room: 'Дача', thread };
+});
+
+function Lobby({ draw: Draw, chosen = 'group:1' }: { draw: typeof ChooseAudience; chosen?: string }) {
+  const [selected, select] = useState<readonly string[]>([chosen]);
   return (
     <Draw
-      choices={[group('group:1', 'Семья'), group('group:2', 'Соседи по даче'), contact(1), contact(2)]}
+      choices={choices}
       selectedIds={selected}
       onSelect={select}
-      onOpen={() => {}}
-      go={() => {}}
+      onOpen={nothing}
+      go={nothing}
       busy={false}
       error=""
       canOpen
-      history={<RolesHistory events={events} disabled={false} onOpen={() => {}} />}
+      history={<RolesHistory events={past} disabled={false} onOpen={nothing} />}
     />
   );
 }
 
-const pages: readonly ReactNode[] = [
+/** Made anew each time: what stays the same keeps its language. */
+const pages = (): readonly ReactNode[] => [
   <Lobby key="audience" draw={ChooseAudience} />,
+  <Lobby key="audience of people" draw={ChooseAudience} chosen="personal:1" />,
   <Lobby key="people" draw={ChoosePeople} />,
   <Lobby key="review" draw={ReviewPage} />,
   <Lobby key="events" draw={EventsPage} />,
+  <HideEvent
+    key="hide"
+    event={past[1]!}
+    events={past}
+    disabled={false}
+    onHidden={nothing}
+    onClose={nothing}
+    onError={nothing}
+  />,
   <Page key="form" draw={view => <EventForm {...view} />} />,
+  <Page key="form with a note" isUnfolded draw={view => <EventForm {...view} />} />,
   <Page key="example" draw={view => <ExampleTasks {...view} />} />,
   <Page key="board" entries={begun} draw={view => <Board {...view} />} />,
+  <Page key="members" entries={begun} isUnfolded draw={view => <Board {...view} />} />,
+  <Page key="contest" entries={contested} draw={view => <Board {...view} />} />,
   <Page key="mine" entries={begun} draw={view => <OwnTask {...view} step={stepOf(view, 0)} isReleasing={false} />} />,
+  <Page
+    key="blanket"
+    entries={blanket}
+    draw={view => <OwnTask {...view} step={stepOf(view, 1)} isReleasing={false} />}
+  />,
   <Page key="release" entries={begun} draw={view => <OwnTask {...view} step={stepOf(view, 0)} isReleasing />} />,
   <Page key="conflict" entries={contested} draw={view => <Contest {...view} step={stepOf(view, 0)} />} />,
   <Page key="complete" entries={finished} draw={view => <CompleteBoard {...view} />} />,
@@ -153,7 +192,7 @@ function Card({ entries }: { entries: readonly ToolEntry[] }) {
       entry={entries[0]!}
       organizerName="Борис"
       surpriseSummary={surpriseSummary(thread, 2, anna)}
-      onOpen={() => {}}
+      onOpen={nothing}
     />
   );
 }
@@ -163,10 +202,10 @@ function Pages() {
     <View style={{ gap: 16 }}>
       <ActivityThemeChoices service="surprise" />
       <Card entries={begun} />
-      {pages.map((page, place) => (
+      {pages().map((page, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: they stay in their places
         <View key={place} style={{ height: 800 }}>
-          <ActivityScreen service="surprise" onBack={() => {}}>
+          <ActivityScreen service="surprise" onBack={nothing}>
             {page}
           </ActivityScreen>
         </View>
