@@ -2,7 +2,6 @@ import type { ReactNode } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import { dateWriter } from '@/core/i18n/date-writer';
 import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
 import { stepKey } from '@/model/activities/chat-steps';
 import type { ExperimentThread } from '@/model/activities/experiment/threads';
 import { useTask } from '@/ui/kit/hooks/use-task';
@@ -13,8 +12,8 @@ import { RolesGlyph } from './look/glyph';
 import { RolesHeading } from './look/heading';
 import { RolesPage } from './look/page';
 import { RolesArt } from './look/pictures';
+import { useRolesLook } from './look/roles-look';
 import { RolesRow } from './look/row';
-import { useRolesSkin } from './look/skin';
 import { surpriseNoteForDisplay } from './note.words';
 
 /** An event, and where people plan it. */
@@ -35,7 +34,6 @@ type HideEventProps = {
 
 /** Asks whether an event is to leave the user's list. */
 export function HideEvent({ event, events, disabled, onHidden, onClose, onError }: HideEventProps) {
-  useLanguage();
   const { isBusy, run } = useTask();
   return (
     <RolesConfirm
@@ -61,28 +59,27 @@ export function HideEvent({ event, events, disabled, onHidden, onClose, onError 
   );
 }
 
-/** The event that is about to leave the list. */
+/** What the question is about: the list, or what is known of the event. */
 function Preview({ event, events }: { event: PastEvent; events: readonly PastEvent[] }) {
-  useLanguage();
-  const { id } = useRolesSkin();
-  const isGarden = id === 'garden';
-  const shown = isGarden ? [event] : [event, ...events.filter(other => other !== event)].slice(0, 2);
-  const size = isGarden ? { width: 82, height: 74 } : { width: 68, height: 58 };
+  const { hiding } = useRolesLook();
+  if (hiding.over === 'page') return null;
+  const isAlone = hiding.over === 'event';
+  const shown = isAlone ? [event] : [event, ...events.filter(other => other !== event)].slice(0, 2);
   return (
     <RolesPage id="experiment-hide-preview" scene="hide">
-      <RolesHeading scene="hide" title={t(isGarden ? 'История события' : 'События')} />
+      <RolesHeading scene="hide" title={t(isAlone ? 'История события' : 'События')} />
       {shown.map(({ thread: { root }, room }, place) => (
         <RolesCard key={stepKey(root)}>
           <RolesRow
             variant="event"
             title={root.packet.title}
             detail={surpriseNoteForDisplay(root.packet.note) || room}
-            leading={<RolesArt kind={eventPictures[place]!} {...size} />}
+            leading={<RolesArt kind={eventPictures[place]!} {...hiding.picture} />}
             trailing={<RolesGlyph kind="next" />}
           />
         </RolesCard>
       ))}
-      {isGarden && <LatestChange thread={event.thread} />}
+      {isAlone && <LatestChange thread={event.thread} />}
     </RolesPage>
   );
 }
@@ -94,7 +91,6 @@ const changes: { readonly [action: string]: string | undefined } = {
 };
 
 function LatestChange({ thread: { root, actions, participants } }: { thread: ExperimentThread }): ReactNode {
-  useLanguage();
   let latest = { entry: root.entry, title: 'Событие создано', text: '' };
   for (const { entry, packet } of actions) {
     const title = changes[packet.action];

@@ -8,24 +8,17 @@ import { eventPictures, HideEvent, type PastEvent, shortDate } from './hide-even
 import { RolesCard, RolesLabel } from './look/cards';
 import { RolesGlyph } from './look/glyph';
 import { RolesArt } from './look/pictures';
+import { useRolesLook } from './look/roles-look';
 import { RolesRow } from './look/row';
-import { useRolesSkin } from './look/skin';
 import { surpriseNoteForDisplay } from './note.words';
 
 type RolesHistoryProps<Event> = { events: readonly Event[]; disabled: boolean; onOpen: (event: Event) => void };
 
 const keyOf = ({ chat, thread }: PastEvent) => `${chat.contextKey} ${stepKey(thread.root)}`;
 
-const rows = {
-  workshop: { gap: 3, picture: { width: 72, height: 59, radius: 3 } },
-  theatre: { gap: 10, picture: { width: 76, height: 65, radius: 8 } },
-  garden: { gap: 5, picture: { width: 94, height: 88, radius: 8 } },
-  print: { gap: 5, picture: { width: 78, height: 66, radius: 3 } },
-};
-
 /** Events that the user has had part in. Swiped to the left, or held, one can be taken out of this list. */
 export function RolesHistory<Event extends PastEvent>({ events, disabled, onOpen }: RolesHistoryProps<Event>) {
-  const { id, px } = useRolesSkin();
+  const { events: look, px } = useRolesLook();
   const [swiped, setSwiped] = useState('');
   const [leaving, setLeaving] = useState<Event>();
   const [error, setError] = useState('');
@@ -33,7 +26,6 @@ export function RolesHistory<Event extends PastEvent>({ events, disabled, onOpen
   const hasClosed = useRef(false);
   /** What lies behind a swiped row must still be there when the finger leaves it. */
   const isOnSwiped = useRef(false);
-  const { gap, picture } = rows[id];
 
   const row = (event: Event) => {
     const { thread, room } = event;
@@ -61,13 +53,15 @@ export function RolesHistory<Event extends PastEvent>({ events, disabled, onOpen
           onReveal={isRevealed => setSwiped(isRevealed ? key : '')}
           onDelete={() => setLeaving(event)}
         >
-          <RolesCard style={id === 'workshop' ? padding(px, 12, 9) : padding(px, 6, 5)}>
+          <RolesCard style={{ paddingHorizontal: px(look.card.side), paddingVertical: px(look.card.edge) }}>
             <RolesRow
               variant="event"
               id={`experiment-open-${entry.message.id}`}
               title={packet.title}
               detail={[when, room].filter(Boolean).join(' · ')}
-              leading={<RolesArt kind={eventPictures[events.indexOf(event) % eventPictures.length]!} {...picture} />}
+              leading={
+                <RolesArt kind={eventPictures[events.indexOf(event) % eventPictures.length]!} {...look.picture} />
+              }
               trailing={<RolesGlyph kind="next" />}
               disabled={disabled}
               onPress={open}
@@ -79,7 +73,7 @@ export function RolesHistory<Event extends PastEvent>({ events, disabled, onOpen
     );
   };
   const open = events.filter(({ thread }) => !thread.resolved);
-  const isGrouped = id === 'garden' && open.length > 0 && open.length < events.length;
+  const isGrouped = look.isGrouped && open.length > 0 && open.length < events.length;
   return (
     <SurpriseHistoryDismissArea
       testID="experiment-history"
@@ -88,7 +82,7 @@ export function RolesHistory<Event extends PastEvent>({ events, disabled, onOpen
         if (!isOnSwiped.current) setSwiped('');
         isOnSwiped.current = false;
       }}
-      style={{ gap: px(gap) }}
+      style={{ gap: px(look.gap) }}
     >
       {!events.length && <RolesLabel outside>{t('Здесь появятся ваши события.')}</RolesLabel>}
       {error !== '' && (
@@ -119,8 +113,3 @@ export function RolesHistory<Event extends PastEvent>({ events, disabled, onOpen
     </SurpriseHistoryDismissArea>
   );
 }
-
-const padding = (px: (units: number) => number, horizontal: number, vertical: number) => ({
-  paddingHorizontal: px(horizontal),
-  paddingVertical: px(vertical),
-});

@@ -1,4 +1,5 @@
 import type { ChallengeDress } from './challenge-dress';
+import type { RoleDress } from './role-dress';
 
 /** Lengths in the units of the drawings, in which a screen is `w` wide. */
 export type Head = {
@@ -101,7 +102,10 @@ export const challengeScenes = [
   'transfer',
 ] as const;
 
-export type RoleLook = ActivityLook<(typeof roleScenes)[number]>;
+export type RoleFrame = (typeof roleScenes)[number];
+/** “info” says how an event stands that can't go on; it looks like a review. */
+export type RoleScene = RoleFrame | 'info';
+export type RoleLook = ActivityLook<RoleFrame> & { dress: RoleDress<RoleFrame> };
 type ChallengeFrame = (typeof challengeScenes)[number];
 /** The list has the head of an empty one. */
 export type ChallengeScene = ChallengeFrame | 'list';

@@ -1,4 +1,5 @@
 import type { Label, RoleLook, Target } from './activity-look';
+import { gardenDress } from './garden-dress';
 
 const name = (text: Label['text'], y: number): Label[] => [{ text, y, left: 56, right: 332, size: 18, weight: '500' }];
 
@@ -30,4 +31,5 @@ export const garden: RoleLook = {
     release: { depth: 241 },
     hide: { depth: 98 },
   },
+  dress: gardenDress,
 };

@@ -1,4 +1,5 @@
 import type { Head, Label, RoleLook } from './activity-look';
+import { printDress } from './print-dress';
 
 const title = (w: number, isCentred: boolean): Label[] => [
   { text: 'roleTitle', y: 38, left: 48, right: w - 49, size: 19, weight: '700', isCentred },
@@ -40,4 +41,5 @@ export const print: RoleLook = {
     people: branded('service'),
     review: { labels: title(389, false) },
   },
+  dress: printDress,
 };

@@ -1,4 +1,5 @@
 import type { RoleLook } from './activity-look';
+import { theatreDress } from './theatre-dress';
 
 export const theatre: RoleLook = {
   name: 'Театральная кулиса',
@@ -19,4 +20,5 @@ export const theatre: RoleLook = {
     ],
     logo: { left: 142, top: 10, width: 53, height: 21 },
   },
+  dress: theatreDress,
 };

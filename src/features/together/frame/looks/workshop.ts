@@ -1,4 +1,5 @@
 import type { RoleLook } from './activity-look';
+import { workshopDress } from './workshop-dress';
 
 export const workshop: RoleLook = {
   name: 'Доска мастерской',
@@ -15,4 +16,5 @@ export const workshop: RoleLook = {
       { name: 'menu', x: 364, y: 46, icon: 'more', size: 19 },
     ],
   },
+  dress: workshopDress,
 };

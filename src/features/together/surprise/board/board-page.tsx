@@ -1,10 +1,10 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { t } from '@/core/i18n/language';
 import type { ExperimentStep } from '@/model/activities/experiment/threads';
+import type { RoleScene } from '../../frame/looks/activity-look';
 import { SAVED } from '../../shared/use-held-up';
 import { RolesLabel } from '../look/cards';
 import { RolesHeading } from '../look/heading';
-import type { RolesScene } from '../look/headings';
 import { RolesPage } from '../look/page';
 import { type Experiment, WRONG_NUMBER } from '../use-experiment';
 
@@ -17,7 +17,7 @@ export type EventView = {
   unfolded: Unfolded;
   toggle: (part: keyof Unfolded) => void;
   /** Leads to a page, and to a task on it; without a page to the one that the event is at. */
-  go: (scene?: RolesScene, step?: ExperimentStep) => void;
+  go: (scene?: RoleScene, step?: ExperimentStep) => void;
   close: () => void;
   /** Leads to the chat, to talk about it. */
   discuss: () => void;

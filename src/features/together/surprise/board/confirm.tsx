@@ -8,7 +8,7 @@ import { RolesButton } from '../look/button';
 import { RolesCard, RolesLabel } from '../look/cards';
 import { RolesHeading } from '../look/heading';
 import { RolesPage } from '../look/page';
-import { useRolesSkin } from '../look/skin';
+import { useRolesLook } from '../look/roles-look';
 
 type RolesConfirmProps = {
   id: string;
@@ -52,7 +52,7 @@ function Question({
   ...rest
 }: RolesConfirmProps & { close: () => void }) {
   const { disabled, busy, onAccept, close } = rest;
-  const { id: look, px, bg, line, layout } = useRolesSkin();
+  const { question, hiding, px, bg, line, layout } = useRolesLook();
   const isHiding = scene === 'hide';
   const column = { width: layout.width };
   const page = [styles.page, column, { marginTop: layout.navHeight, backgroundColor: bg }];
@@ -60,16 +60,17 @@ function Question({
     <RolesButton key="accept" id={`${id}-accept`} label={accept} disabled={disabled || busy} onPress={onAccept} />
   );
   const refusal = (
-    <RolesButton key="cancel" secondary id={`${id}-cancel`} label={cancel} disabled={busy} onPress={close} />
+    <RolesButton key="cancel" kind="secondary" id={`${id}-cancel`} label={cancel} disabled={busy} onPress={close} />
   );
   const buttons = isHiding ? [acceptance, refusal] : [refusal, acceptance];
-  if (isHiding && (look === 'theatre' || look === 'print')) {
+  const spreadOver = (height: number) => [styles.spread, { minHeight: px(height) }];
+  if (isHiding && hiding.over === 'page') {
     return (
       <View style={page}>
         <RolesPage id={id} scene="hide">
-          <RolesHeading scene="hide" title={title} detail={look === 'print' ? detail : ''} />
-          {look === 'theatre' ? (
-            <RolesCard kind="confirm" style={[styles.spread, { minHeight: px(303) }]}>
+          <RolesHeading scene="hide" title={title} detail={detail} />
+          {hiding.height ? (
+            <RolesCard kind="confirm" style={spreadOver(hiding.height)}>
               <RolesLabel style={styles.centred}>{detail}</RolesLabel>
               {buttons}
             </RolesCard>
@@ -80,10 +81,13 @@ function Question({
       </View>
     );
   }
-  const size = px(look === 'theatre' || look === 'workshop' ? 26 : 25);
   const words = (
     <>
-      <RolesLabel bold accessibilityRole="header" style={[styles.centred, { fontSize: size, lineHeight: px(31) }]}>
+      <RolesLabel
+        bold
+        accessibilityRole="header"
+        style={[styles.centred, { fontSize: px(question.size), lineHeight: px(31) }]}
+      >
         {title}
       </RolesLabel>
       <RolesLabel style={styles.centred}>{detail}</RolesLabel>
@@ -97,20 +101,17 @@ function Question({
         </View>
       )}
       <MenuBackdrop testID={`${id}-backdrop`} label={cancel} color="#100c1066" disabled={busy} onDismiss={close} />
-      {look === 'print' ? (
-        <View style={[styles.sheet, column, { gap: px(8), padding: px(8), backgroundColor: bg }]}>
-          <RolesCard kind="confirm">{words}</RolesCard>
-          {buttons}
-        </View>
-      ) : (
-        <RolesCard
-          kind="confirm"
-          style={[styles.sheet, column, styles.spread, { minHeight: px(look === 'garden' ? 277 : 294) }]}
-        >
+      {question.height ? (
+        <RolesCard kind="confirm" style={[styles.sheet, column, spreadOver(question.height)]}>
           <View style={[styles.grip, { width: px(48), backgroundColor: line }]} />
           {words}
           {buttons}
         </RolesCard>
+      ) : (
+        <View style={[styles.sheet, column, { gap: px(8), padding: px(8), backgroundColor: bg }]}>
+          <RolesCard kind="confirm">{words}</RolesCard>
+          {buttons}
+        </View>
       )}
     </View>
   );

@@ -8,7 +8,7 @@ import { RolesLabel } from '../look/cards';
 import { RolesField } from '../look/fields';
 import { RolesGlyph } from '../look/glyph';
 import { RolesArt, RolesSurface } from '../look/pictures';
-import { useRolesSkin } from '../look/skin';
+import { useRolesLook } from '../look/roles-look';
 
 type EditableTaskProps = {
   value: string;
@@ -28,7 +28,7 @@ type EditableTaskProps = {
 /** A task that is still being thought of. Its handle unfolds what moves it. */
 export function RolesEditableTask(props: EditableTaskProps) {
   const { value, label, id, editable, index, count, onEdit, onMove, onRemove, picture } = props;
-  const { px, ink, muted } = useRolesSkin();
+  const { px, ink, muted } = useRolesLook();
   const [isUnfolded, setUnfolded] = useState(false);
   const canMove = editable && count > 1;
   const move = (by: -1 | 1) => () => {
@@ -78,16 +78,16 @@ export function RolesEditableTask(props: EditableTaskProps) {
       {isUnfolded && (
         <View style={[styles.bar, { gap: px(8), paddingVertical: px(6) }]}>
           <RolesButton
-            compact
-            secondary
+            isSmall
+            kind="secondary"
             id={`roles-task-up-${index}`}
             label={`↑ ${t('Выше')}`}
             disabled={!editable || index === 0}
             onPress={move(-1)}
           />
           <RolesButton
-            compact
-            secondary
+            isSmall
+            kind="secondary"
             id={`roles-task-down-${index}`}
             label={`↓ ${t('Ниже')}`}
             disabled={!editable || index === count - 1}
@@ -100,7 +100,7 @@ export function RolesEditableTask(props: EditableTaskProps) {
 }
 
 function Grip({ color }: { color: string }) {
-  const { px } = useRolesSkin();
+  const { px } = useRolesLook();
   return (
     <Svg width={px(16)} height={px(27)} viewBox="0 0 16 27" aria-hidden>
       {[5, 13, 21].map(y => [4, 12].map(x => <Circle key={`${x} ${y}`} cx={x} cy={y} r={2.2} fill={color} />))}

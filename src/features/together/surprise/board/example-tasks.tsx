@@ -1,18 +1,18 @@
 import { useState } from 'react';
-import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { RolesButton } from '../look/button';
-import { RolesCard, RolesLabel, RolesSheet } from '../look/cards';
-import { useRolesSkin } from '../look/skin';
+import { RolesLabel } from '../look/cards';
+import { RolesParts } from '../look/parts';
+import { useRolesLook } from '../look/roles-look';
 import { areTasks } from '../use-experiment-draft';
 import { BoardPage, type EventView } from './board-page';
 import { RolesEditableTask } from './editable-task';
-import { moved } from './event-form';
-import { taskPictures } from './tasks';
+import { moved } from './task-fields';
+import { taskPicture } from './tasks';
 
 /** Tasks to begin with: the user changes them, and takes them over into the new event. */
 export function ExampleTasks({ event, go }: EventView) {
-  const { id } = useRolesSkin();
+  const { pages, tasks: look } = useRolesLook();
   const [edited, setEdited] = useState<readonly string[]>();
   const tasks = edited ?? [t('Принести чай'), t('Взять плед'), t('Нарезать фрукты')];
   const { draft, edit, isFree } = event;
@@ -25,14 +25,13 @@ export function ExampleTasks({ event, go }: EventView) {
       index={index}
       count={tasks.length}
       editable={isFree}
-      picture={id === 'print' ? taskPictures[index % taskPictures.length] : undefined}
+      picture={look.isHandle && taskPicture(index)}
       onEdit={text => setEdited(tasks.with(index, text))}
       onMove={by => setEdited(moved(tasks, index, by))}
     />
   ));
-  const actions = (
+  const buttons = (
     <>
-      {id !== 'workshop' && <View style={styles.free} />}
       <RolesButton
         id="roles-apply-example"
         label={t('Добавить эти дела')}
@@ -43,26 +42,13 @@ export function ExampleTasks({ event, go }: EventView) {
           go();
         }}
       />
-      <RolesButton secondary label={t('Назад')} onPress={() => go()} />
+      <RolesButton kind="secondary" label={t('Назад')} onPress={() => go()} />
     </>
   );
   const hint = t('Измените названия перед добавлением');
   return (
     <BoardPage event={event} scene="example" title={t('Пример дел')} detail={hint}>
-      {id === 'theatre' ? (
-        <RolesSheet>
-          <RolesLabel>{hint}</RolesLabel>
-          {list}
-          {actions}
-        </RolesSheet>
-      ) : (
-        <>
-          <RolesCard>{list}</RolesCard>
-          {actions}
-        </>
-      )}
+      <RolesParts page={pages.example} parts={{ hint: <RolesLabel>{hint}</RolesLabel>, tasks: list, buttons }} />
     </BoardPage>
   );
 }
-
-const styles = StyleSheet.create({ free: { flexGrow: 1 } });

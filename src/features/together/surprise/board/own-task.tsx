@@ -3,10 +3,11 @@ import { t } from '@/core/i18n/language';
 import type { ExperimentStep } from '@/model/activities/experiment/threads';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { RolesButton } from '../look/button';
-import { RolesCard, RolesLabel, RolesSheet } from '../look/cards';
+import { RolesLabel } from '../look/cards';
+import { RolesParts } from '../look/parts';
 import { RolesArt } from '../look/pictures';
+import { useRolesLook } from '../look/roles-look';
 import { RolesRow } from '../look/row';
-import { useRolesSkin } from '../look/skin';
 import { AddTaskCard, hasRoom } from './add-task';
 import { BoardPage, type EventView } from './board-page';
 import { RolesConfirm } from './confirm';
@@ -21,85 +22,59 @@ type OwnTaskProps = EventView & {
 /** A task that the user has taken. */
 export function OwnTask({ step, isReleasing, ...view }: OwnTaskProps) {
   const { event, unfolded, toggle, go } = view;
-  const { id } = useRolesSkin();
+  const { headings, pages, ownTask } = useRolesLook();
   const { thread, isBlocked, isBusy } = event;
+  const scene = isReleasing ? 'release' : 'mine';
   const name = t('Моё дело');
-  const owner = `${t('Ответственный')} · ${t('Вы')}`;
-  const detail = {
-    workshop: [thread?.root.packet.title, planOf(event).when].filter(Boolean).join(' · '),
-    print: `${t('Ответственный')} — ${t('Вы')}`,
-    theatre: '',
-    garden: '',
+  const details = {
+    event: [thread?.root.packet.title, planOf(event).when].filter(Boolean).join(' · '),
+    holder: `${t('Ответственный')} — ${t('Вы')}`,
   };
-  const isNamed = id === 'print' || (id === 'garden' && !isReleasing);
-  const actions = !isReleasing && (
-    <>
-      <RolesButton
-        id="roles-release"
-        label={t('Освободить дело')}
-        secondary={id !== 'workshop'}
-        disabled={isBlocked}
-        onPress={() => go('release', step)}
-      />
-      {hasRoom(event) && (
-        <RolesButton
-          label={`+ ${t('Добавить дело')}`}
-          variant={id === 'garden' ? 'soft' : undefined}
-          secondary={id !== 'print'}
-          disabled={isBlocked}
-          onPress={() => toggle('add')}
-        />
-      )}
-    </>
-  );
+  const task = {
+    portrait: <Portrait step={step} />,
+    taken: <RolesRow title={name} detail={t('Вы взяли это дело.')} leading={<OwnAvatar event={event} />} />,
+  };
   return (
     <BoardPage
       event={event}
-      scene={isReleasing ? 'release' : 'mine'}
-      title={isNamed ? step.title : name}
+      scene={scene}
+      title={headings[scene].isNamedByTask ? step.title : name}
       navTitle={name}
-      detail={detail[id]}
+      detail={ownTask.detail && details[ownTask.detail]}
     >
-      {id === 'theatre' && !isReleasing ? (
-        <RolesSheet>
-          <RolesLabel bold>{step.title}</RolesLabel>
-          <RolesLabel>{owner}</RolesLabel>
-          <View style={styles.free} />
-          {actions}
-        </RolesSheet>
+      {isReleasing ? (
+        <RolesParts page={pages.release} parts={task} />
       ) : (
-        <>
-          {id === 'theatre' && (
-            <View style={styles.centred}>
-              <RolesArt kind="blanket" width={165} height={91} />
-              <RolesLabel bold outside style={styles.title}>
-                {step.title}
-              </RolesLabel>
-              <RolesLabel outside>{owner}</RolesLabel>
-            </View>
-          )}
-          {id === 'workshop' && (
-            <RolesCard style={styles.centred}>
-              <RolesArt kind={step.index === 1 ? 'blanket' : 'detail'} width={120} height={76} />
-              <RolesLabel bold style={styles.title}>
-                {step.title}
-              </RolesLabel>
-              <RolesLabel>{owner}</RolesLabel>
-            </RolesCard>
-          )}
-          {id === 'garden' && (
-            <RolesCard kind="owner">
-              <RolesRow title={name} detail={t('Вы взяли это дело.')} leading={<OwnAvatar event={event} />} />
-            </RolesCard>
-          )}
-          {id === 'print' && !isReleasing && (
-            <RolesCard>
-              <PlanLine event={event} />
-            </RolesCard>
-          )}
-          {actions}
-          <View style={styles.free} />
-        </>
+        <RolesParts
+          page={pages.mine}
+          parts={{
+            ...task,
+            words: (
+              <>
+                <RolesLabel bold>{step.title}</RolesLabel>
+                <RolesLabel>{ownerLine()}</RolesLabel>
+              </>
+            ),
+            plan: <PlanLine event={event} />,
+            release: (
+              <RolesButton
+                id="roles-release"
+                label={t('Освободить дело')}
+                kind={ownTask.release}
+                disabled={isBlocked}
+                onPress={() => go('release', step)}
+              />
+            ),
+            add: hasRoom(event) && (
+              <RolesButton
+                label={`+ ${t('Добавить дело')}`}
+                kind={ownTask.add}
+                disabled={isBlocked}
+                onPress={() => toggle('add')}
+              />
+            ),
+          }}
+        />
       )}
       {unfolded.add && <AddTaskCard event={event} />}
       {isReleasing && (
@@ -124,13 +99,31 @@ export function OwnTask({ step, isReleasing, ...view }: OwnTaskProps) {
   );
 }
 
+const ownerLine = () => `${t('Ответственный')} · ${t('Вы')}`;
+
+/** The task as a picture, in looks that have some. */
+function Portrait({ step: { index, title } }: { step: ExperimentStep }) {
+  const { portrait } = useRolesLook().ownTask;
+  if (!portrait) return null;
+  const { pictures, size, isOnPage } = portrait;
+  const [width, height] = size;
+  return (
+    <View style={styles.centred}>
+      <RolesArt kind={(pictures[index] ?? pictures[0])!} width={width} height={height} />
+      <RolesLabel bold outside={isOnPage} style={styles.title}>
+        {title}
+      </RolesLabel>
+      <RolesLabel outside={isOnPage}>{ownerLine()}</RolesLabel>
+    </View>
+  );
+}
+
 function OwnAvatar({ event: { people, own } }: Pick<EventView, 'event'>) {
   const person = people.find(({ publicKey }) => publicKey === own);
   return <Avatar name={person?.name ?? ''} photo={person?.photo} size={43} />;
 }
 
 const styles = StyleSheet.create({
-  free: { flexGrow: 1 },
   centred: { alignItems: 'center', gap: 8 },
   title: { textAlign: 'center' },
 });

@@ -2,12 +2,12 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { RolesLabel } from '../look/cards';
-import { useRolesSkin } from '../look/skin';
+import { useRolesLook } from '../look/roles-look';
 import type { Experiment } from '../use-experiment';
 
 /** Who will see an event. */
 export function PeopleStrip({ event: { people, own } }: { event: Experiment }) {
-  const { px } = useRolesSkin();
+  const { px } = useRolesLook();
   return (
     <View style={[styles.strip, { gap: px(9) }]}>
       {people.map(({ publicKey, name, photo }) => (

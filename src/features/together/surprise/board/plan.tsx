@@ -3,7 +3,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { RolesLabel } from '../look/cards';
 import { type GlyphKind, RolesGlyph } from '../look/glyph';
-import { useRolesSkin } from '../look/skin';
+import { useRolesLook } from '../look/roles-look';
 import { surpriseNoteForDisplay } from '../note.words';
 import type { Experiment } from '../use-experiment';
 
@@ -15,9 +15,6 @@ export function planOf({ thread, room }: Experiment): { when: string; where: str
   return { where, when: where && when.endsWith(ending) ? when.slice(0, -ending.length) : when };
 }
 
-/** In the theatre it stands on the dark page. */
-const LIGHT = '#f8ecdf';
-
 type PlanLineProps = {
   event: Experiment;
   /** A press on the place shows who is there. */
@@ -25,11 +22,11 @@ type PlanLineProps = {
 };
 
 export function PlanLine({ event, members }: PlanLineProps) {
-  const { id, px } = useRolesSkin();
+  const { plan, px } = useRolesLook();
   const { when, where } = planOf(event);
   const place = where || (members && t('Участники'));
   return (
-    <View style={[id === 'print' && styles.wrapping, { columnGap: px(16), rowGap: px(4) }]}>
+    <View style={[plan === 'row' && styles.wrapping, { columnGap: px(16), rowGap: px(4) }]}>
       {when !== '' && <Item glyph="calendar">{when}</Item>}
       {place &&
         (members ? (
@@ -50,11 +47,11 @@ export function PlanLine({ event, members }: PlanLineProps) {
 }
 
 function Item({ glyph, children }: { glyph: GlyphKind; children: ReactNode }) {
-  const { id, px } = useRolesSkin();
+  const { pageInk, px } = useRolesLook();
   return (
     <View style={[styles.item, { gap: px(7) }]}>
-      <RolesGlyph kind={glyph} color={id === 'theatre' ? LIGHT : undefined} />
-      <RolesLabel small style={[styles.text, id === 'theatre' && styles.light]}>
+      <RolesGlyph kind={glyph} color={pageInk} />
+      <RolesLabel small style={[styles.text, pageInk && { color: pageInk }]}>
         {children}
       </RolesLabel>
     </View>
@@ -67,5 +64,4 @@ const styles = StyleSheet.create({
   // Else a long one would leave the page: beside each other they get what they need.
   item: { flexDirection: 'row', alignItems: 'center', maxWidth: '100%' },
   text: { flexShrink: 1 },
-  light: { color: LIGHT },
 });

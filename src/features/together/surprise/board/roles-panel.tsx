@@ -3,7 +3,7 @@ import type { ExperimentStep } from '@/model/activities/experiment/threads';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { askToDiscard } from '@/ui/kit/windows/ask-to-discard';
 import { useActivityBack } from '../../frame/activity-host';
-import type { RolesScene } from '../look/headings';
+import type { RoleScene } from '../../frame/looks/activity-look';
 import { Board, CompleteBoard } from './board';
 import type { EventView, Unfolded } from './board-page';
 import { Contest } from './contest';
@@ -19,7 +19,7 @@ type RolesPanelProps = Pick<EventView, 'event' | 'close' | 'discuss'>;
 
 /** An event with its tasks, or a new one: shows the page that it is at, unless the user has gone to another one. */
 export function RolesPanel({ event, close, discuss }: RolesPanelProps) {
-  const [asked, setAsked] = useState<RolesScene>();
+  const [asked, setAsked] = useState<RoleScene>();
   const [selected, setSelected] = useState('');
   /** The contest that the user has put aside. */
   const [dismissed, setDismissed] = useState('');
@@ -35,7 +35,7 @@ export function RolesPanel({ event, close, discuss }: RolesPanelProps) {
   const isStopped = event.isMissing || event.isStopped;
   const isOwnTask = (asked === 'mine' || asked === 'release') && !!step?.claims.includes(own);
 
-  const go = (scene?: RolesScene, next?: ExperimentStep) => {
+  const go = (scene?: RoleScene, next?: ExperimentStep) => {
     if (next) setSelected(stepId(next));
     if (contested && !isOwnTask && contest) setDismissed(signature(contest));
     setAsked(scene);

@@ -36,7 +36,7 @@ export function StoppedEvent({ event, discuss }: EventView) {
       {thread && (
         <RolesButton label={t('Создать событие')} disabled={!event.isFree} onPress={() => event.beginNew(thread)} />
       )}
-      <RolesButton secondary label={t('Обсудить в чате')} onPress={discuss} />
+      <RolesButton kind="secondary" label={t('Обсудить в чате')} onPress={discuss} />
     </BoardPage>
   );
 }

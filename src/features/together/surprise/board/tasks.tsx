@@ -7,8 +7,8 @@ import { Avatar } from '@/ui/kit/people/avatar';
 import { RolesButton } from '../look/button';
 import { RolesLabel } from '../look/cards';
 import { RolesArt } from '../look/pictures';
+import { useRolesLook } from '../look/roles-look';
 import { RolesRow } from '../look/row';
-import { useRolesSkin } from '../look/skin';
 import type { Experiment } from '../use-experiment';
 import type { EventView } from './board-page';
 
@@ -18,45 +18,45 @@ export const stepId = ({ index, item }: ExperimentStep): string => (item ? refKe
 export const namesOf = ({ own, nameOf }: Experiment, keys: readonly string[]): string =>
   keys.map(key => (key === own ? t('Вы') : nameOf(key))).join(' · ');
 
-export const taskPictures = ['cup', 'rug', 'fruit', 'bowl', 'stool'];
+const pictures = ['cup', 'rug', 'fruit', 'bowl', 'stool'];
+export const taskPicture = (index: number): string => pictures[index % pictures.length]!;
 
 /** Some looks have a picture for each task. */
 export function TaskPicture({ index }: { index: number }) {
-  const { task } = useRolesSkin();
-  return task ? <RolesArt kind={taskPictures[index % taskPictures.length]!} {...task} radius={5} /> : null;
+  const { picture } = useRolesLook().tasks;
+  return picture ? <RolesArt kind={taskPicture(index)} {...picture} radius={5} /> : null;
 }
 
 type TaskRowProps = Pick<EventView, 'event' | 'go'> & { step: ExperimentStep };
 
 /** A task that can be taken, and who has it. */
 export function TaskRow({ event, go, step }: TaskRowProps) {
-  const { id } = useRolesSkin();
+  const { holder } = useRolesLook().tasks;
   const { index, title, claims, conflict } = step;
   const names = namesOf(event, claims);
   const isMine = claims.length === 1 && claims[0] === event.own;
   const isTaken = claims.length === 1;
-  const hasChip = id === 'garden' || id === 'theatre';
+  const hasHolder = isTaken && (holder === 'name' || holder === 'face');
   const detail = conflict ? names : isMine ? t('Вы') : isTaken ? `${t('Берёт')} · ${names}` : t('Свободно');
   const open = () => go(conflict ? 'conflict' : 'mine', step);
   const button = {
     id: `experiment-claim-${index}`,
     hint: title,
-    compact: true,
-    variant: 'mini',
+    kind: 'take',
     disabled: event.isBlocked,
   } as const;
   return (
     <RolesRow
       variant="task"
       id={`experiment-role-${index}`}
-      title={id === 'print' && isTaken ? `${title} — ${names}` : title}
-      detail={isTaken && id !== 'workshop' ? '' : detail}
+      title={holder === 'title' && isTaken ? `${title} — ${names}` : title}
+      detail={isTaken && holder !== 'line' ? '' : detail}
       leading={<TaskPicture index={index} />}
       trailing={
         conflict ? (
           <RolesButton {...button} label={t('Дело уже занято')} onPress={open} />
-        ) : isTaken && hasChip ? (
-          <Claimer
+        ) : hasHolder ? (
+          <Holder
             id={button.id}
             hint={title}
             event={event}
@@ -64,7 +64,7 @@ export function TaskRow({ event, go, step }: TaskRowProps) {
             open={isMine && !event.isBlocked ? open : undefined}
           />
         ) : isMine ? (
-          <RolesButton {...button} secondary label={t('Моё дело')} onPress={open} />
+          <RolesButton {...button} kind="mine" label={t('Моё дело')} onPress={open} />
         ) : (
           !isTaken && <RolesButton {...button} label={t('Беру')} onPress={() => event.act('claim', step)} />
         )
@@ -75,21 +75,21 @@ export function TaskRow({ event, go, step }: TaskRowProps) {
 
 /** A task of an event in which all are taken. */
 export function GivenTaskRow({ event, go, step }: TaskRowProps) {
-  const { id } = useRolesSkin();
+  const { holder } = useRolesLook().tasks;
   const { index, title, claims } = step;
   return (
     <RolesRow
       variant="task"
       id={`experiment-role-${index}`}
-      title={id === 'print' ? `${title} — ${namesOf(event, claims)}` : title}
+      title={holder === 'title' ? `${title} — ${namesOf(event, claims)}` : title}
       leading={<TaskPicture index={index} />}
-      trailing={id !== 'print' && <Claimer event={event} claims={claims} />}
+      trailing={holder !== 'title' && <Holder event={event} claims={claims} />}
       onPress={claims.includes(event.own) ? () => go('mine', step) : undefined}
     />
   );
 }
 
-type ClaimerProps = {
+type HolderProps = {
   event: Experiment;
   claims: readonly string[];
   open?: (() => void) | undefined;
@@ -97,18 +97,18 @@ type ClaimerProps = {
   hint?: string;
 };
 
-function Claimer({ event, claims, open, id, hint }: ClaimerProps) {
-  const { id: look, px } = useRolesSkin();
+function Holder({ event, claims, open, id, hint }: HolderProps) {
+  const { tasks, px } = useRolesLook();
   const person = event.people.find(({ publicKey }) => publicKey === claims[0]);
   const content = (
     <>
-      {look === 'garden' && <Avatar name={person?.name ?? '—'} photo={person?.photo} size={px(32)} />}
+      {tasks.holder === 'face' && <Avatar name={person?.name ?? '—'} photo={person?.photo} size={px(32)} />}
       <RolesLabel small lines={2} style={styles.name}>
         {namesOf(event, claims)}
       </RolesLabel>
     </>
   );
-  const place = [styles.claimer, { gap: px(6), maxWidth: px(140) }];
+  const place = [styles.holder, { gap: px(6), maxWidth: px(140) }];
   return open ? (
     <Pressable
       testID={id}
@@ -126,6 +126,6 @@ function Claimer({ event, claims, open, id, hint }: ClaimerProps) {
 }
 
 const styles = StyleSheet.create({
-  claimer: { flexDirection: 'row', alignItems: 'center', minHeight: 44 },
+  holder: { flexDirection: 'row', alignItems: 'center', minHeight: 44 },
   name: { flexShrink: 1, minWidth: 0 },
 });

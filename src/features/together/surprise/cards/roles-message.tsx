@@ -84,7 +84,7 @@ export function RolesMessage({ packet, summary, organizer, opening }: RolesMessa
 /** Alone is drawn anew when something is opened over the chat: there may be many long cards. */
 function OpenButton(press: PressableProps) {
   return (
-    <RolesButton {...press} compact id="surprise-card-open" label={t('Открыть')} disabled={!useContext(CanOpenTools)} />
+    <RolesButton {...press} isSmall id="surprise-card-open" label={t('Открыть')} disabled={!useContext(CanOpenTools)} />
   );
 }
 

@@ -3,14 +3,14 @@ import { Avatar } from '@/ui/kit/people/avatar';
 import { RolesButton } from '../look/button';
 import { RolesCard, RolesLabel } from '../look/cards';
 import { RolesArt } from '../look/pictures';
+import { useRolesLook } from '../look/roles-look';
 import { RolesRow } from '../look/row';
-import { useRolesSkin } from '../look/skin';
 import { chosenOf, isGroup, LobbyPage, type LobbyView, NextButton } from './lobby-page';
 
 /** Who will get to see the event, one by one. */
 export function ReviewPage(view: LobbyView) {
   const { busy, go } = view;
-  const { id } = useRolesSkin();
+  const { picture } = useRolesLook().audience;
   const chosen = chosenOf(view);
   const group = chosen.find(isGroup);
   const people = new Map(chosen.flatMap(({ participants }) => participants).map(person => [person.publicKey, person]));
@@ -20,7 +20,7 @@ export function ReviewPage(view: LobbyView) {
         <RolesRow
           title={group?.name ?? chosen.map(({ name }) => name).join(' · ')}
           detail={`${t('Участники')} · ${people.size}`}
-          leading={<RolesArt kind={id === 'workshop' ? 'sample' : 'basket'} width={72} height={54} radius={6} />}
+          leading={<RolesArt kind={picture} width={72} height={54} radius={6} />}
         />
       </RolesCard>
       <RolesLabel outside>{t('Только эти участники увидят событие')}</RolesLabel>
@@ -34,7 +34,12 @@ export function ReviewPage(view: LobbyView) {
           />
         ))}
       </RolesCard>
-      <RolesButton secondary label={t('Изменить')} disabled={busy} onPress={() => go(group ? 'audience' : 'people')} />
+      <RolesButton
+        kind="secondary"
+        label={t('Изменить')}
+        disabled={busy}
+        onPress={() => go(group ? 'audience' : 'people')}
+      />
       <NextButton {...view} to="events" />
     </LobbyPage>
   );
@@ -43,29 +48,27 @@ export function ReviewPage(view: LobbyView) {
 /** A new event, and all earlier ones. */
 export function EventsPage(view: LobbyView) {
   const { busy, canOpen, onOpen, go, history } = view;
-  const { id } = useRolesSkin();
+  const { plus, isOfGroup } = useRolesLook().events;
   const label = t('Создать событие');
-  const isGarden = id === 'garden';
   const create = (
     <RolesButton
       id="roles-new-event"
-      compact={isGarden}
-      label={isGarden ? label : id === 'workshop' ? `${label}  +` : `+  ${label}`}
+      isSmall={!plus}
+      label={plus ? (plus === 'before' ? `+  ${label}` : `${label}  +`) : label}
       accessibilityLabel={label}
       disabled={busy}
       onPress={() => (canOpen ? onOpen() : go('audience'))}
     />
   );
-  const isGeneral = id === 'theatre' || id === 'print';
   return (
     <LobbyPage
       error={view.error}
       scene="events"
       title={t('События')}
-      detail={isGeneral ? t('Ваши договорённости в «Сговорились».') : chosenOf(view).find(isGroup)?.name}
-      action={isGarden ? create : undefined}
+      detail={isOfGroup ? chosenOf(view).find(isGroup)?.name : t('Ваши договорённости в «Сговорились».')}
+      action={plus ? undefined : create}
     >
-      {!isGarden && create}
+      {plus && create}
       <RolesLabel bold outside>
         {t('История событий')}
       </RolesLabel>

@@ -36,7 +36,7 @@ type NextButtonProps = LobbyView & { to: LobbyScene; isFirst?: boolean };
 export function NextButton({ canOpen, busy, go, to, isFirst }: NextButtonProps) {
   return (
     <RolesButton
-      variant="next"
+      kind="next"
       isFirst={isFirst}
       id="roles-next"
       label={t('Дальше')}

@@ -2,8 +2,9 @@ import { type ReactNode, useState } from 'react';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useActivityBack, useActivityUpdates } from '../../frame/activity-host';
 import type { TogetherSource } from '../../recipients/sources';
-import { ChooseAudience, ChoosePeople } from './audience';
+import { ChooseAudience } from './audience';
 import { EventsPage, ReviewPage } from './events';
+import { ChoosePeople } from './people';
 
 export type RolesLobbyProps = {
   choices: readonly TogetherSource[];

@@ -2,22 +2,20 @@ import { Pressable, type PressableProps, StyleSheet, View } from 'react-native';
 import { Path, Svg } from 'react-native-svg';
 import { hintProps } from '@/ui/kit/controls/hint-props';
 import { SectionText } from '@/ui/kit/text/section-text';
+import type { RoleButton, RoleSurface } from '../../frame/looks/role-dress';
 import { RolesArt, RolesSurface } from './pictures';
-import { type RolesSkin, useRolesSkin } from './skin';
-import { type SurfaceKind, surfaceArt } from './surfaces';
+import { type RolesLook, useRolesLook } from './roles-look';
 
-export type RolesButtonProps = Pick<PressableProps, 'onPress' | 'onPressIn' | 'onLongPress' | 'delayLongPress'> & {
+type RolesButtonProps = Pick<PressableProps, 'onPress' | 'onPressIn' | 'onLongPress' | 'delayLongPress'> & {
   label: string;
   /** Read out, other than `label`. */
   accessibilityLabel?: string;
   /** Read out after it: to which of several things it belongs. */
   hint?: string;
   disabled?: boolean;
-  secondary?: boolean;
-  compact?: boolean;
-  /** “mini” stands in the row of a task, “next” leads to the next page, “soft” adds something. */
-  variant?: 'link' | 'mini' | 'next' | 'soft';
-  /** Of the first page, where there is a picture for it. */
+  kind?: RoleButton;
+  isSmall?: boolean;
+  /** Of the first page, where there may be a picture for it. */
   isFirst?: boolean;
   id?: string;
 };
@@ -25,44 +23,48 @@ export type RolesButtonProps = Pick<PressableProps, 'onPress' | 'onPressIn' | 'o
 /** The smallest that a finger finds. */
 const TOUCH = 44;
 
+/** What lies under each, if the look has that. */
+const surfaceOf: { readonly [kind in RoleButton]?: RoleSurface } = {
+  main: 'cta',
+  next: 'cta',
+  secondary: 'secondary',
+  soft: 'soft',
+  take: 'take',
+  mine: 'mineTag',
+};
+
 export function RolesButton(props: RolesButtonProps) {
-  const { label, accessibilityLabel = label, disabled = false, secondary = false, compact = false } = props;
-  const { variant, isFirst = false, id, onPress, onPressIn, onLongPress, delayLongPress } = props;
-  const skin = useRolesSkin();
-  const { id: look, px, paper, line, accent, on, ink, chosen } = skin;
-  const isLink = variant === 'link';
-  const isMini = variant === 'mini';
-  const isWorkshop = look === 'workshop';
-  const kind = surfaceKind(props, isWorkshop);
-  const hasSurface = !!kind && !!surfaceArt(look, kind);
-  const isFramed = secondary && !hasSurface && !isLink;
-  const hasPicture = isWorkshop && isFirst;
-  const isNext = isWorkshop && variant === 'next';
-  const isDark = isMini && !secondary && (look === 'garden' || look === 'theatre');
-  const color = isDark ? '#fff8e9' : isMini || secondary || isLink ? ink : on;
+  const { label, accessibilityLabel = label, hint, disabled = false, kind = 'main', isFirst = false, id } = props;
+  const { onPress, onPressIn, onLongPress, delayLongPress } = props;
+  const isSmall = props.isSmall || kind === 'link' || kind === 'take' || kind === 'mine';
+  const look = useRolesLook();
+  const { px, paper, line, on, surfaces, button } = look;
+  const surface = surfaceOf[kind];
+  const hasSurface = !!surface && !!surfaces[surface];
+  const next = kind === 'next' ? button.next : undefined;
+  const { ink, ground } = coloursOf(kind, look);
   return (
     <Pressable
       testID={id}
       accessibilityRole="button"
       accessibilityLabel={accessibilityLabel}
-      {...hintProps(props.hint)}
+      {...hintProps(hint)}
       disabled={disabled}
-      hitSlop={compact ? 4 : undefined}
+      hitSlop={isSmall ? 4 : undefined}
       onPress={onPress}
       onPressIn={onPressIn}
       onLongPress={onLongPress}
       delayLongPress={delayLongPress}
       style={({ pressed }) => [
         styles.button,
-        sizeOf(props, skin),
-        { borderRadius: px(look === 'print' ? 16 : 14) },
-        isFramed && { borderWidth: 1, borderColor: look === 'print' ? accent : line, backgroundColor: paper },
-        isNext && styles.row,
+        { borderRadius: px(button.radius) },
+        isSmall ? smallSize(kind, look) : largeSize(look, next, isFirst),
+        !hasSurface && kind !== 'link' && { borderWidth: 1, borderColor: button.frame ?? line, backgroundColor: paper },
         pressed && styles.pressed,
         disabled && styles.faded,
       ]}
     >
-      {hasPicture ? (
+      {next && isFirst ? (
         <RolesArt
           folder="roles-surfaces"
           kind="audience-cta"
@@ -74,16 +76,16 @@ export function RolesButton(props: RolesButtonProps) {
       ) : (
         hasSurface && (
           <>
-            {(!isMini || isDark) && (
+            {ground && (
               <View
                 style={[
                   styles.placed,
                   { top: px(8), bottom: px(8), left: px(9), right: px(9), borderRadius: px(12) },
-                  { backgroundColor: isDark ? chosen : secondary ? paper : accent },
+                  { backgroundColor: ground },
                 ]}
               />
             )}
-            <RolesSurface kind={kind} />
+            <RolesSurface kind={surface} />
           </>
         )
       )}
@@ -92,16 +94,16 @@ export function RolesButton(props: RolesButtonProps) {
         style={[
           styles.label,
           {
-            color,
-            fontFamily: isWorkshop && !isNext ? 'serif' : 'sans-serif',
-            fontSize: px(compact || isLink ? 15 : isWorkshop && !isNext ? 23 : 20),
-            fontWeight: look === 'garden' ? '500' : '700',
+            color: ink,
+            fontFamily: next ? 'sans-serif' : button.font,
+            fontSize: px(isSmall ? 15 : next ? 20 : button.size),
+            fontWeight: button.weight,
           },
         ]}
       >
         {label}
       </SectionText>
-      {isNext && (
+      {next && (
         <Svg
           width={px(22)}
           height={px(20)}
@@ -123,37 +125,36 @@ export function RolesButton(props: RolesButtonProps) {
   );
 }
 
-function surfaceKind({ variant, secondary }: RolesButtonProps, isWorkshop: boolean): SurfaceKind | undefined {
-  if (variant === 'link') return undefined;
-  if (variant === 'soft') return 'soft';
-  if (variant === 'mini') return secondary ? 'mineTag' : 'take';
-  if (!secondary) return 'cta';
-  return isWorkshop ? 'secondary' : undefined;
+/** The ground is what the words stand on as long as the drawing isn't there. */
+function coloursOf(kind: RoleButton, { ink, on, accent, paper, chosen, button }: RolesLook) {
+  if (kind === 'main' || kind === 'next') return { ink: on, ground: accent };
+  if (kind === 'take' && button.take.isLight) return { ink: '#fff8e9', ground: chosen };
+  return { ink, ground: kind === 'secondary' || kind === 'soft' ? paper : undefined };
 }
 
-function sizeOf({ variant, compact, isFirst }: RolesButtonProps, { id, px }: RolesSkin) {
-  const isWorkshop = id === 'workshop';
-  const isMini = variant === 'mini';
-  const padding = {
-    paddingVertical: px(compact ? 4 : 8),
-    // The theatre has lamps in the corners of its buttons.
-    paddingHorizontal: px(isMini ? 10 : compact && id !== 'theatre' ? 11 : 17),
-  };
-  if (variant === 'link') return { ...padding, minHeight: TOUCH, alignSelf: compact ? 'center' : 'stretch' } as const;
-  if (compact) {
-    const minWidth = isMini ? (isWorkshop ? 99 : id === 'garden' ? 90 : 84) : isWorkshop ? 76 : 62;
-    const minHeight = Math.max(36, px(isMini ? (isWorkshop ? 45 : 40) : 36));
-    return { ...padding, minHeight, minWidth: px(minWidth), alignSelf: 'center' } as const;
+function smallSize(kind: RoleButton, { px, button: { small, take } }: RolesLook) {
+  const place = { alignSelf: 'center', paddingVertical: px(4) } as const;
+  if (kind === 'take' || kind === 'mine') {
+    const size = { minWidth: px(take.width), minHeight: Math.max(36, px(take.height)) };
+    return { ...place, ...size, paddingHorizontal: px(10) };
   }
-  if (!isWorkshop) return { ...padding, minHeight: px(id === 'theatre' ? 61 : 51), alignSelf: 'stretch' } as const;
-  if (variant !== 'next') return { ...padding, minHeight: px(67), width: '88%', alignSelf: 'center' } as const;
-  const place = isFirst ? { width: px(254), marginRight: px(17) } : ({ width: '68%', marginRight: px(25) } as const);
-  return { ...padding, ...place, minHeight: px(74), alignSelf: 'flex-end' } as const;
+  const size = kind === 'link' ? { minHeight: TOUCH } : { minWidth: px(small.width), minHeight: Math.max(36, px(36)) };
+  return { ...place, ...size, paddingHorizontal: px(small.side) };
+}
+
+function largeSize({ px, button }: RolesLook, next: RolesLook['button']['next'], isFirst: boolean) {
+  const padding = { paddingVertical: px(8), paddingHorizontal: px(17) };
+  if (!next) {
+    const { height, width } = button;
+    return { ...padding, minHeight: px(height), width, alignSelf: width ? 'center' : 'stretch' } as const;
+  }
+  const { width, right } = isFirst ? { ...next.first, width: px(next.first.width) } : next;
+  const place = { flexDirection: 'row', alignSelf: 'flex-end', marginRight: px(right) } as const;
+  return { ...padding, ...place, minHeight: px(next.height), width };
 }
 
 const styles = StyleSheet.create({
   button: { alignItems: 'center', justifyContent: 'center' },
-  row: { flexDirection: 'row' },
   placed: { position: 'absolute' },
   label: { textAlign: 'center' },
   // Else a browser draws the surface over it.

@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import { SectionTextInput } from '@/ui/kit/text/section-text';
 import { RolesGlyph } from './glyph';
 import { RolesSurface } from './pictures';
-import { useRolesSkin } from './skin';
+import { useRolesLook } from './roles-look';
 
 type FieldProps = Pick<
   ComponentProps<typeof SectionTextInput>,
@@ -12,7 +12,7 @@ type FieldProps = Pick<
 
 /** A text field without any ground of its own. */
 export function RolesField({ label, id, style, ...rest }: FieldProps) {
-  const { ink, muted, px } = useRolesSkin();
+  const { ink, muted, px } = useRolesLook();
   return (
     <SectionTextInput
       {...rest}
@@ -27,14 +27,14 @@ export function RolesField({ label, id, style, ...rest }: FieldProps) {
 }
 
 export function RolesInput(props: Omit<FieldProps, 'style'>) {
-  const { line, px } = useRolesSkin();
+  const { line, px } = useRolesLook();
   const frame = { borderColor: line, borderRadius: px(9), paddingHorizontal: px(12), minHeight: Math.max(40, px(46)) };
   return <RolesField {...props} style={[styles.input, frame]} />;
 }
 
 export function RolesSearch({ label, value, onChangeText }: Pick<FieldProps, 'label' | 'value' | 'onChangeText'>) {
-  const { id, px } = useRolesSkin();
-  const size = { minHeight: Math.max(44, px(id === 'workshop' ? 58 : 51)), paddingHorizontal: px(15), gap: px(10) };
+  const { search, px } = useRolesLook();
+  const size = { minHeight: Math.max(44, px(search)), paddingHorizontal: px(15), gap: px(10) };
   return (
     <View style={[styles.search, size]}>
       <RolesSurface kind="search" />

@@ -1,30 +1,32 @@
 import type { ReactNode } from 'react';
 import { View } from 'react-native';
 import { Circle, Path, Rect, Svg } from 'react-native-svg';
-import { type RolesSkin, useRolesSkin } from './skin';
+import { RolesArt } from './pictures';
+import { type RolesLook, useRolesLook } from './roles-look';
 
-export type GlyphKind =
-  | 'search'
-  | 'checkedBox'
-  | 'emptyBox'
-  | 'chat'
-  | 'pencil'
-  | 'calendar'
-  | 'empty'
-  | 'selected'
-  | 'group'
-  | 'next';
+export type GlyphKind = 'search' | 'checkedBox' | 'emptyBox' | 'chat' | 'pencil' | 'calendar' | 'group' | 'next';
 
 type Glyph = { width: number; height?: number; view?: readonly [width: number, height: number]; drawing: ReactNode };
 
 /** A small sign in the colours of the look, or in `color`. */
 export function RolesGlyph({ kind, color }: { kind: GlyphKind; color?: string | undefined }) {
-  const look = useRolesSkin();
-  const skin = color ? { ...look, ink: color, muted: color } : look;
-  const { width, height = width, view = [24, 24], drawing } = glyph(kind, skin);
+  const look = useRolesLook();
+  return <Drawn {...glyph(kind, color ? { ...look, ink: color, muted: color } : look)} />;
+}
+
+/** Says whether one of several is chosen. */
+export function ChoiceSign({ isChosen }: { isChosen: boolean }) {
+  const look = useRolesLook();
+  if (look.signs.choice !== 'picture') return <Drawn {...choice(isChosen, look)} />;
+  const kind = isChosen ? 'radio-selected' : 'radio-empty';
+  return <RolesArt folder="roles-surfaces" kind={kind} width={32} height={32} style={{ marginRight: look.px(3) }} />;
+}
+
+function Drawn({ width, height = width, view = [24, 24], drawing }: Glyph) {
+  const { px } = useRolesLook();
   return (
     <View aria-hidden>
-      <Svg width={skin.px(width)} height={skin.px(height)} viewBox={`0 0 ${view.join(' ')}`}>
+      <Svg width={px(width)} height={px(height)} viewBox={`0 0 ${view.join(' ')}`}>
         {drawing}
       </Svg>
     </View>
@@ -39,8 +41,7 @@ const pen = (stroke: string, strokeWidth: number) => ({
   strokeLinejoin: 'round' as const,
 });
 
-function glyph(kind: GlyphKind, { id, ink, muted, paper, chosen, ticked }: RolesSkin): Glyph {
-  const isRound = id === 'garden' || id === 'print';
+function glyph(kind: GlyphKind, { ink, muted, ticked, signs }: RolesLook): Glyph {
   switch (kind) {
     case 'search':
       return {
@@ -84,71 +85,46 @@ function glyph(kind: GlyphKind, { id, ink, muted, paper, chosen, ticked }: Roles
       return { width: 18, drawing: <Path d="M3 21l1.5-5.5L17 3l4 4L8.5 19.5zM14 5l5 5" {...pen(muted, 1.7)} /> };
     case 'calendar':
       return { width: 21, drawing: <Path d="M3 6h18v15H3zM3 10h18M7 3v5M17 3v5" {...pen(ink, 1.7)} /> };
-    case 'empty':
-    case 'selected': {
-      const isChosen = kind === 'selected';
-      if (isRound) {
-        return {
-          width: 27,
-          view: [28, 28],
-          drawing: (
-            <>
-              <Circle cx={14} cy={14} r={11.5} fill="none" stroke={isChosen ? chosen : '#8a8072'} strokeWidth={2} />
-              {isChosen && <Circle cx={14} cy={14} r={6.2} fill={chosen} />}
-            </>
-          ),
-        };
-      }
-      return {
-        width: 26,
-        drawing: (
-          <>
-            <Circle
-              cx={12}
-              cy={12}
-              r={9}
-              fill={isChosen ? chosen : 'none'}
-              stroke={isChosen ? chosen : ink}
-              strokeWidth={1.4}
-            />
-            {isChosen && <Path d="M7.5 12l3 3 6-6" {...pen(paper, 1.8)} />}
-          </>
-        ),
-      };
-    }
     case 'group':
-      return group(id, ink, muted);
+      return groups(ink, muted)[signs.group];
     case 'next':
       return { width: 26, drawing: <Path d="M9 5l7 7-7 7" {...pen(ink, 1.8)} /> };
   }
 }
 
-function group(id: RolesSkin['id'], ink: string, muted: string): Glyph {
-  if (id === 'garden') {
-    const people =
-      'M6.5 8a4.5 4.5 0 1 0 9 0 4.5 4.5 0 1 0-9 0M2 23c0-10 18-10 18 0M19 4.5a4 4 0 0 1 0 7.5M22 16q4 2 4 7';
-    return { width: 28, view: [28, 28], drawing: <Path d={people} {...pen(muted, 2.1)} /> };
-  }
-  if (id === 'print') {
+function choice(isChosen: boolean, { ink, paper, chosen, signs }: RolesLook): Glyph {
+  if (signs.choice === 'ring') {
     return {
-      width: 37,
-      height: 29,
-      view: [36, 28],
+      width: 27,
+      view: [28, 28],
       drawing: (
         <>
-          {[6, 30].map(x => (
-            <Circle key={x} cx={x} cy={10} r={3.5} fill={ink} />
-          ))}
-          <Circle cx={18} cy={7} r={4.5} fill={ink} />
-          <Path
-            d="M9 27c0-17 18-17 18 0zM0 24c0-10 7-11 9.5-7-2 2-3 4-3 7zM36 24c0-10-7-11-9.5-7 2 2 3 4 3 7z"
-            fill={ink}
-          />
+          <Circle cx={14} cy={14} r={11.5} fill="none" stroke={isChosen ? chosen : '#8a8072'} strokeWidth={2} />
+          {isChosen && <Circle cx={14} cy={14} r={6.2} fill={chosen} />}
         </>
       ),
     };
   }
   return {
+    width: 26,
+    drawing: (
+      <>
+        <Circle
+          cx={12}
+          cy={12}
+          r={9}
+          fill={isChosen ? chosen : 'none'}
+          stroke={isChosen ? chosen : ink}
+          strokeWidth={1.4}
+        />
+        {isChosen && <Path d="M7.5 12l3 3 6-6" {...pen(paper, 1.8)} />}
+      </>
+    ),
+  };
+}
+
+const groups = (ink: string, muted: string): { readonly [sign in RolesLook['signs']['group']]: Glyph } => ({
+  pair: {
     width: 26,
     drawing: (
       <>
@@ -159,5 +135,32 @@ function group(id: RolesSkin['id'], ink: string, muted: string): Glyph {
         />
       </>
     ),
-  };
-}
+  },
+  outline: {
+    width: 28,
+    view: [28, 28],
+    drawing: (
+      <Path
+        d="M6.5 8a4.5 4.5 0 1 0 9 0 4.5 4.5 0 1 0-9 0M2 23c0-10 18-10 18 0M19 4.5a4 4 0 0 1 0 7.5M22 16q4 2 4 7"
+        {...pen(muted, 2.1)}
+      />
+    ),
+  },
+  crowd: {
+    width: 37,
+    height: 29,
+    view: [36, 28],
+    drawing: (
+      <>
+        {[6, 30].map(x => (
+          <Circle key={x} cx={x} cy={10} r={3.5} fill={ink} />
+        ))}
+        <Circle cx={18} cy={7} r={4.5} fill={ink} />
+        <Path
+          d="M9 27c0-17 18-17 18 0zM0 24c0-10 7-11 9.5-7-2 2-3 4-3 7zM36 24c0-10-7-11-9.5-7 2 2 3 4 3 7z"
+          fill={ink}
+        />
+      </>
+    ),
+  },
+});

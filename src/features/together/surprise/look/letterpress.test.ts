@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { HeadingTextBox } from './headings';
+import type { HeadingTextBox } from '../../frame/looks/role-dress';
 import { rolesPrintRun } from './letterpress';
 
 const box: HeadingTextBox = [18, 251, 349, 45];

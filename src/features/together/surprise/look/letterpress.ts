@@ -1,4 +1,5 @@
-import type { HeadingTextBox, RolesScene } from './headings';
+import type { RoleFrame } from '../../frame/looks/activity-look';
+import type { HeadingTextBox } from '../../frame/looks/role-dress';
 import printed from './letterpress.json';
 
 type Glyph = { path: string; ink: string; w: number; h: number; cap: number };
@@ -6,7 +7,7 @@ type PrintedTitle = { text: string; bottom: number; ink: { x: number; y: number;
 
 const letters: { readonly [letter: string]: Glyph | undefined } = printed.letters;
 /** Titles of which there is a picture as a whole. */
-const titles: { readonly [scene in RolesScene]?: PrintedTitle } = printed.titles;
+const titles: { readonly [scene in RoleFrame]?: PrintedTitle } = printed.titles;
 
 export type PrintRun = {
   width: number;
@@ -21,7 +22,7 @@ const TRACKING = 1.6;
 const HANGING = 'рду'; // untranslated: letters
 
 /** A title in wooden letters, from the corner of its box. Nothing when a letter was never cut: the title is set as text then. */
-export function rolesPrintRun(text: string, scene: RolesScene, box: HeadingTextBox): PrintRun | undefined {
+export function rolesPrintRun(text: string, scene: RoleFrame, box: HeadingTextBox): PrintRun | undefined {
   const [left, top, width, size] = box;
   const title = titles[scene];
   if (title?.text === text) {

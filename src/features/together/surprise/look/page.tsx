@@ -1,14 +1,13 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
+import type { RoleScene } from '../../frame/looks/activity-look';
 import { ActivityScrollingPlate } from '../../frame/plates';
-import { MetalClip } from './cards';
-import type { RolesScene } from './headings';
 import { RolesArt, RolesPaper, Texture } from './pictures';
-import { type RolesSkin, useRolesSkin } from './skin';
+import { useRolesLook } from './roles-look';
 
 type RolesPageProps = {
-  scene: RolesScene;
+  scene: RoleScene;
   id: string;
   /** Stays below what scrolls. */
   footer?: ReactNode;
@@ -19,9 +18,8 @@ type RolesPageProps = {
 
 /** A page in the look of the surprise. */
 export function RolesPage({ scene, id, footer, header, children }: RolesPageProps) {
-  const skin = useRolesSkin();
-  const { id: look, bg, inset, px } = skin;
-  const isTheatre = look === 'theatre';
+  const { bg, page, px } = useRolesLook();
+  const { inset, isClear, foot } = page;
   const content = {
     flexGrow: 1,
     paddingHorizontal: px(header ? 17 : inset),
@@ -29,14 +27,10 @@ export function RolesPage({ scene, id, footer, header, children }: RolesPageProp
     paddingBottom: px(footer ? 0 : 12),
     gap: scene === 'audience' ? 0 : px(7),
   };
-  const foot = {
-    paddingHorizontal: px(isTheatre ? 16 : 8),
-    paddingBottom: px(isTheatre ? 20 : 7),
-    paddingTop: px(6),
-  };
+  const end = { paddingHorizontal: px(foot.side), paddingBottom: px(foot.bottom), paddingTop: px(6) };
   return (
-    <View testID={id} style={[styles.page, look !== 'garden' && { backgroundColor: bg }]}>
-      <Ground skin={skin} scene={scene} />
+    <View testID={id} style={[styles.page, !isClear && { backgroundColor: bg }]}>
+      <Ground scene={scene} />
       {header && <View style={{ marginHorizontal: px(inset) }}>{header}</View>}
       <View style={[styles.body, header !== undefined && { marginHorizontal: px(4) }]}>
         {header && <RolesPaper kind="sheet" />}
@@ -46,42 +40,32 @@ export function RolesPage({ scene, id, footer, header, children }: RolesPageProp
           contentContainerStyle={content}
           style={styles.scroll}
         >
-          {look === 'garden' && <ActivityScrollingPlate />}
+          <ActivityScrollingPlate />
           {children}
         </ServiceScrollView>
-        {footer && <View style={foot}>{footer}</View>}
-        {header && <MetalClip />}
+        {footer && <View style={end}>{footer}</View>}
+        {header && (
+          <RolesArt
+            folder="roles-surfaces"
+            kind="metalClip"
+            width={46}
+            height={51}
+            style={[styles.placed, { left: px(29), top: -px(23) }]}
+          />
+        )}
       </View>
     </View>
   );
 }
 
-/** How large the leaves are that grow into a page of the workshop. */
-const leaves: { readonly [scene in RolesScene]?: readonly [width: number, height: number] } = {
-  audience: [104, 120],
-  people: [83, 103],
-  board: [143, 89],
-  conflict: [143, 116],
-  complete: [66, 91],
-};
-
-/** What lies at the lower end of a page, and how high it is. */
-const lowerEnds: { readonly [page: string]: { kind: string; height: number } | undefined } = {
-  'workshop mine': { kind: 'desk', height: 108 },
-  'workshop release': { kind: 'desk', height: 108 },
-  'workshop events': { kind: 'edge', height: 65 },
-  'workshop review': { kind: 'edge', height: 65 },
-  'theatre mine': { kind: 'edge', height: 65 },
-  'theatre release': { kind: 'edge', height: 65 },
-};
-
-function Ground({ skin: { id, px, layout }, scene }: { skin: RolesSkin; scene: RolesScene }) {
-  const grown = id === 'workshop' ? leaves[scene] : undefined;
-  const end = lowerEnds[`${id} ${scene}`];
+function Ground({ scene }: { scene: RoleScene }) {
+  const { page, px, layout } = useRolesLook();
+  const { isClear, hasCurtains, leaves, ends } = page;
+  const [grown, end] = scene === 'info' ? [] : [leaves?.[scene], ends?.[scene]];
   return (
     <>
-      {id !== 'garden' && <Texture kind="paper" />}
-      {id === 'theatre' && (
+      {!isClear && <Texture kind="paper" />}
+      {hasCurtains && (
         <>
           <RolesArt kind="curtain" width={15} style={[styles.placed, styles.left]} />
           <RolesArt kind="curtain" width={15} style={[styles.placed, styles.right]} />
@@ -99,7 +83,7 @@ function Ground({ skin: { id, px, layout }, scene }: { skin: RolesSkin; scene: R
       )}
       {end && (
         <RolesArt
-          kind={end.kind}
+          kind={end.picture}
           height={end.height}
           style={[styles.placed, { left: 0, bottom: 0, width: px(layout.refWidth) }]}
         />

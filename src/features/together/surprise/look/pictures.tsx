@@ -1,9 +1,10 @@
 import { Image, type ImageStyle, type StyleProp, StyleSheet, View } from 'react-native';
 import { artwork } from '@/platform/artwork';
 import { covered } from '@/ui/kit/windows/covered';
+import { useActivityAppearance } from '../../frame/activity-styles';
+import type { RoleSurface } from '../../frame/looks/role-dress';
 import { ActivityNineSlice } from '../../frame/nine-slice';
-import { useRolesSkin } from './skin';
-import { type SurfaceKind, surfaceArt } from './surfaces';
+import { useRolesLook } from './roles-look';
 
 type RolesArtProps = {
   /** The name of the picture, without that of the look. */
@@ -19,7 +20,8 @@ type RolesArtProps = {
 
 /** A picture of the look. */
 export function RolesArt({ kind, folder = 'roles-reference', width, height, radius, ...rest }: RolesArtProps) {
-  const { id, px } = useRolesSkin();
+  const { id } = useActivityAppearance('surprise');
+  const { px } = useRolesLook();
   const { resizeMode = 'cover', style } = rest;
   const size = { width: width === undefined ? '100%' : px(width), height: height === undefined ? '100%' : px(height) };
   return (
@@ -39,17 +41,21 @@ export function Texture({ kind }: { kind: string }) {
 }
 
 /** The ground of the element around it; nothing where the look has none. It comes before all that lies on it. */
-export function RolesSurface({ kind }: { kind: SurfaceKind }) {
-  const art = surfaceArt(useRolesSkin().id, kind);
-  return art ? <ActivityNineSlice art={art} /> : null;
+export function RolesSurface({ kind }: { kind: RoleSurface }) {
+  const { id } = useActivityAppearance('surprise');
+  const size = useRolesLook().surfaces[kind];
+  if (!size) return null;
+  const [width, height, left, top, right, bottom] = size;
+  const source = artwork(`roles-surfaces/${id}-${kind}`);
+  return <ActivityNineSlice art={{ source, width, height, left, top, right, bottom }} />;
 }
 
 /** The surface of a card. Where pages are dark, something light is there before the drawing: else nobody could read the card. */
-export function RolesPaper({ kind }: { kind: SurfaceKind }) {
-  const { id, paper } = useRolesSkin();
+export function RolesPaper({ kind }: { kind: RoleSurface }) {
+  const { pageInk, paper } = useRolesLook();
   return (
     <>
-      {id === 'theatre' && <View style={[styles.paper, { backgroundColor: paper }]} />}
+      {pageInk && <View style={[styles.paper, { backgroundColor: paper }]} />}
       <RolesSurface kind={kind} />
     </>
   );

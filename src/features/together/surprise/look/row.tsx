@@ -4,9 +4,8 @@ import { longestWord } from '@/basics/longest-word';
 import { choiceProps, pressedProps } from '@/ui/kit/controls/choice-props';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { RolesLabel } from './cards';
-import { RolesArt, RolesSurface } from './pictures';
-import { type RolesSkin, useRolesSkin } from './skin';
-import type { SurfaceKind } from './surfaces';
+import { RolesSurface } from './pictures';
+import { type RolesLook, useRolesLook } from './roles-look';
 
 type RowVariant = 'audience' | 'task' | 'contact' | 'event';
 
@@ -28,17 +27,17 @@ type RolesRowProps = {
 export function RolesRow(props: RolesRowProps) {
   const { title, detail, leading, trailing, variant, selected = false, selectionMode, onPress, onLongPress } = props;
   const { disabled = false, id, style } = props;
-  const skin = useRolesSkin();
-  const { id: look, px, line, ink, heading } = skin;
-  const isWorkshopAudience = look === 'workshop' && variant === 'audience';
-  const surface = surfaceKind(look, variant, selected);
-  const { minHeight, gap, side, edge, size, lineHeight } = geometry(skin, variant);
-  const isRuled = !surface && look !== 'print' && variant !== 'event';
+  const look = useRolesLook();
+  const { px, line, row: dress } = look;
+  const isEvent = variant === 'event';
+  const surface = selected ? 'chosen' : variant && !isEvent ? dress.surfaces[variant] : undefined;
+  const { height, gap, side, edge, size, line: lineHeight, indent, ink } = shapeOf(variant, selected, look);
+  const isRuled = dress.isRuled && !surface && !isEvent;
   // Where a word has no room beside what is at the end of the row, that goes below.
   const isWrapped = variant === 'task';
   const row = [
     styles.row,
-    { minHeight: Math.max(44, px(minHeight)), gap: px(gap), paddingHorizontal: px(side), paddingVertical: px(edge) },
+    { minHeight: Math.max(44, px(height)), gap: px(gap), paddingHorizontal: px(side), paddingVertical: px(edge) },
     isWrapped && styles.wrapped,
     isRuled && { borderBottomWidth: StyleSheet.hairlineWidth, borderColor: line },
     disabled && styles.faded,
@@ -47,19 +46,20 @@ export function RolesRow(props: RolesRowProps) {
   const content = (
     <>
       {surface && <RolesSurface kind={surface} />}
-      {leading && <View style={{ marginRight: px(isWorkshopAudience ? 12 : 0) }}>{leading}</View>}
+      {/* It keeps its gap where the look has no picture. */}
+      {leading && <View>{leading}</View>}
       <View
         style={[
           styles.words,
-          { gap: px(look === 'print' ? 1 : 3) },
+          { gap: px(dress.gap), marginLeft: px(indent) },
           isWrapped && { flexBasis: px(Math.min(longestWord(title) * size * LETTER_WIDTH, WIDEST_WORD)) },
         ]}
       >
         <SectionText
           matchIos
           style={{
-            color: isWorkshopAudience && selected ? heading : ink,
-            fontFamily: look === 'workshop' ? 'serif' : 'sans-serif',
+            color: ink,
+            fontFamily: dress.font,
             fontSize: px(size),
             lineHeight: px(lineHeight),
             fontWeight: '700',
@@ -69,17 +69,7 @@ export function RolesRow(props: RolesRowProps) {
         </SectionText>
         {!!detail && <RolesLabel small>{detail}</RolesLabel>}
       </View>
-      {isWorkshopAudience ? (
-        <RolesArt
-          folder="roles-surfaces"
-          kind={selected ? 'radio-selected' : 'radio-empty'}
-          width={32}
-          height={32}
-          style={{ marginRight: px(3) }}
-        />
-      ) : (
-        trailing
-      )}
+      {trailing}
     </>
   );
   if (!onPress && !onLongPress) {
@@ -110,28 +100,12 @@ export function RolesRow(props: RolesRowProps) {
 const LETTER_WIDTH = 0.72;
 const WIDEST_WORD = 200;
 
-function surfaceKind(
-  look: RolesSkin['id'],
-  variant: RowVariant | undefined,
-  selected: boolean,
-): SurfaceKind | undefined {
-  if (selected) return 'chosen';
-  if (look === 'garden' && variant === 'audience') return 'plain';
-  if (look === 'print' && variant && variant !== 'event') return 'tile';
-  return look === 'theatre' && variant === 'task' ? 'row' : undefined;
-}
-
-const audience = {
-  workshop: { minHeight: 78, gap: 8, side: 8, edge: 4, size: 21, lineHeight: 25 },
-  theatre: { minHeight: 66, gap: 14, side: 12, edge: 4, size: 19, lineHeight: 23 },
-  garden: { minHeight: 67, gap: 12, side: 12, edge: 4, size: 19, lineHeight: 23 },
-  print: { minHeight: 44, gap: 12, side: 13, edge: 4, size: 18, lineHeight: 23 },
-} satisfies Record<RolesSkin['id'], object>;
-
-function geometry({ id }: RolesSkin, variant: RowVariant | undefined) {
-  if (variant === 'audience') return audience[id];
-  const minHeight = variant === 'contact' ? 59 : variant === 'task' ? 52 : 47;
-  return { minHeight, gap: 9, side: 7, edge: 6, size: 17, lineHeight: 22 };
+function shapeOf(variant: RowVariant | undefined, isSelected: boolean, { ink, row: { audience } }: RolesLook) {
+  if (variant === 'audience') {
+    return { indent: 0, ...audience, edge: 4, ink: (isSelected && audience.chosenInk) || ink };
+  }
+  const height = variant === 'contact' ? 59 : variant === 'task' ? 52 : 47;
+  return { height, gap: 9, side: 7, edge: 6, size: 17, line: 22, indent: 0, ink };
 }
 
 const styles = StyleSheet.create({
