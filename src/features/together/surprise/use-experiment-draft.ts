@@ -1,6 +1,8 @@
 import { useState } from 'react';
 import { EXPERIMENT_MAX_ITEMS, EXPERIMENT_NOTE_LIMIT } from '@/model/activities/experiment/packet';
 import type { ExperimentThread } from '@/model/activities/experiment/threads';
+import { useBegunWork } from '@/ui/kit/windows/begun-work';
+import { useBegunWords } from '@/ui/kit/windows/unsent-words';
 import type { TogetherExperiment } from '../tools/catalogue';
 
 /** What somebody writes before it is sent. */
@@ -14,12 +16,18 @@ export type ExperimentDraft = {
 };
 
 /** What is being written for something new, and what would be sent of it. `onEdit` is called with each change. */
-export function useExperimentDraft(tool: TogetherExperiment, onEdit: () => void) {
+export function useExperimentDraft(tool: TogetherExperiment, isBusy: boolean, onEdit: () => void) {
   const [draft, setDraft] = useState<ExperimentDraft>(() => emptyDraft(tool));
   const edit = (change: Partial<ExperimentDraft>) => {
     onEdit();
     setDraft(known => ({ ...known, ...change }));
   };
+  const words = [draft.title, draft.note, ...draft.comments, draft.comment, ...draft.items].filter(Boolean);
+  /** Something stands there, and would be lost. */
+  const isWritten = words.length > 0;
+  useBegunWork(isWritten);
+  useBegunWords(isBusy ? '' : words.join('\n'));
+
   const title = clean(draft.title);
   const note = noteOf(draft);
   const tasks = draft.items.map(clean).filter(Boolean);
@@ -33,8 +41,7 @@ export function useExperimentDraft(tool: TogetherExperiment, onEdit: () => void)
   return {
     draft,
     edit,
-    /** Something stands there, and would be lost. */
-    isWritten: Object.values(draft).flat().some(Boolean),
+    isWritten,
     title,
     note,
     tasks,

@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
-import { isRefused, stepKey } from '@/model/activities/chat-steps';
 import {
   EXPERIMENT_MAX_ACTIONS,
   EXPERIMENT_MAX_ITEMS,
@@ -8,26 +7,21 @@ import {
   type ExperimentActionName,
   encodeExperiment,
 } from '@/model/activities/experiment/packet';
-import { advanceExperiment, createExperiment, type ExperimentInput } from '@/model/activities/experiment/steps';
+import { createExperiment } from '@/model/activities/experiment/steps';
 import { surpriseEntries } from '@/model/activities/experiment/surprise';
-import {
-  buildExperimentIndex,
-  type ExperimentIndex,
-  type ExperimentStep,
-  type ExperimentThread,
-} from '@/model/activities/experiment/threads';
-import { refKey, sameRef } from '@/model/activities/packet-text';
+import type { ExperimentIndex, ExperimentStep, ExperimentThread } from '@/model/activities/experiment/threads';
+import { refKey } from '@/model/activities/packet-text';
 import { groupMessageRef, type MessageRef } from '@/model/messages/message-records';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
 import type { RunTask } from '@/ui/kit/hooks/use-task';
-import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
-import { useBegunWords, useUnsentWords } from '@/ui/kit/windows/unsent-words';
 import { showEntries } from '../seen/use-seen';
 import { SAVED, useHeldUp } from '../shared/use-held-up';
 import type { TogetherExperiment } from '../tools/catalogue';
 import type { SendStep } from '../tools/tool-sender';
+import { useAddedTask } from './use-added-task';
 import { clean, type ExperimentDraft, useExperimentDraft } from './use-experiment-draft';
+import { orChanged, useOwnSteps } from './use-own-steps';
 
 export type ExperimentOptions = {
   tool: TogetherExperiment;
@@ -51,18 +45,14 @@ export type Experiment = ReturnType<typeof useExperiment>;
 export const WRONG_NUMBER = 'Тест рассчитан на 2–12 участников. Включаем всех нынешних участников чата.';
 /** Why somebody can only look on. */
 export const BEGAN_BEFORE_YOU = 'Участвуют те, кто был в чате с самого начала.';
-const CHANGED = 'Эта история или ваше действие изменились. Откройте её ещё раз.';
 
 /** What somebody begins or has open, and all that they can do there. */
 export function useExperiment(options: ExperimentOptions) {
   const { tool, chat, room, people, index, root, send, isBusy, run } = options;
   const own = chat.publicKey;
   const [selected, setSelected] = useState(root ? refKey(root) : '');
-  const [input, setInput] = useState('');
   const [error, setError] = useState('');
   const [notice, setNotice] = useState('');
-  /** By the key of a thread: the own latest message there, which it may not know yet. */
-  const sent = useRef(new Map<string, string>());
   /** Two presses can come before anything is drawn again. */
   const published = useRef<ExperimentDraft>(undefined);
 
@@ -70,12 +60,9 @@ export function useExperiment(options: ExperimentOptions) {
     setError(text);
     setNotice('');
   };
-  const writing = useExperimentDraft(tool, () => say(''));
-  const { draft, isWritten } = writing;
-  useBegunWork(isWritten);
-  useBegunWork(input !== '', 'app');
-  const { title, note, comments, comment, items } = draft;
-  useBegunWords(isBusy ? '' : [title, note, ...comments, comment, ...items].filter(Boolean).join('\n'));
+  const writing = useExperimentDraft(tool, isBusy, () => say(''));
+  const { draft } = writing;
+  const steps = useOwnSteps(options);
 
   const members = people
     .map(({ publicKey }) => publicKey)
@@ -97,56 +84,28 @@ export function useExperiment(options: ExperimentOptions) {
     }
   }, [thread, isVisible, tool, chat]);
 
-  const isWaiting = () => {
-    const id = sent.current.get(selected);
-    if (id === undefined || index.targets.has(refKey({ author: own, id }))) return false;
-    // What somebody's arrival has kept from leaving never comes.
-    const message = chat.messageOf({ author: own, id });
-    return !message || !isRefused(message);
-  };
   // What has begun goes on, however many come or leave.
-  const isPossible =
-    !!thread ||
-    (people.length >= 2 &&
-      people.length <= EXPERIMENT_MAX_PARTICIPANTS &&
-      people.some(({ publicKey }) => publicKey === own));
+  const isPossible = !!thread || canBegin(people, own);
   const isFree = isPossible && !isBusy;
   const isStopped = !!thread && (thread.incomplete || !thread.present.includes(own));
   const isFull = (thread?.actionCounts.get(own) ?? 0) >= EXPERIMENT_MAX_ACTIONS;
-
   const isMissing = selected !== '' && !thread;
   const isDeleted = isMissing && !!chat.messageOf(groupMessageRef(selected))?.deleted;
   const isOver = isMissing || isStopped || !!thread?.resolved;
-  const leaveInput = useUnsentWords(input, () => {
-    setInput('');
-    say('Ваши слова ждут в поле сообщения чата.');
-  });
-  // Nobody adds a task any more, also not one that is just being written.
-  useEffect(() => {
-    if (isOver) leaveInput();
-  }, [isOver, leaveInput]);
+  const added = useAddedTask(isOver, () => say('Ваши слова ждут в поле сообщения чата.'));
+  const isWaiting = steps.isWaiting(selected);
+
   const select = (key: string) => {
     say('');
     setSelected(key);
     writing.reset();
-    leaveInput();
-  };
-  /** A thread as the chat has it now, and not as it was drawn. */
-  const freshThread = (key: string) => {
-    const entries = chat.messages.map(message => ({ message, author: chat.authorOf(message) }));
-    return buildExperimentIndex(entries, people).threads.get(key);
+    added.leave();
   };
   const deliver = (work: () => Promise<void>) =>
     run(async () => {
       await work();
       setNotice(SAVED);
     }, say);
-  const sendStep = async (fresh: ExperimentThread | undefined, step: ExperimentInput) => {
-    if (!fresh) throw new Error(CHANGED);
-    const { packet, options } = orChanged(() => advanceExperiment(fresh, own, step));
-    sent.current.set(stepKey(fresh.root), await send(encodeExperiment(packet), options));
-  };
-
   return {
     /** Of the thread that is open, also before its first message is here. */
     key: selected,
@@ -162,16 +121,16 @@ export function useExperiment(options: ExperimentOptions) {
     isFree,
     /** The user can only read it. */
     isStopped,
-    isBlocked: !isFree || isStopped || isFull || isWaiting(),
+    isBlocked: !isFree || isStopped || isFull || isWaiting,
     isBusy,
-    isWaiting: isWaiting(),
+    isWaiting,
     isHeldUp,
     error: error || writing.obstacle,
     notice,
     nameOf: (key: string) => people.find(({ publicKey }) => publicKey === key)?.name ?? '—',
 
     draft,
-    isWritten,
+    isWritten: writing.isWritten,
     edit: writing.edit,
     addTasks: writing.addTasks,
     /** The key of what publishes: a press that began before the people changed doesn't count. */
@@ -188,25 +147,23 @@ export function useExperiment(options: ExperimentOptions) {
         const key = refKey({ author: own, id });
         select(key);
         // Whoever starts anew may have more than one message holds.
-        for (const text of tasks.slice(EXPERIMENT_MAX_ITEMS)) await sendStep(freshThread(key), { action: 'add', text });
+        for (const text of tasks.slice(EXPERIMENT_MAX_ITEMS)) await steps.send(steps.threadNow(key), 'add', { text });
       });
     },
 
-    input,
+    /** A task that somebody adds to those that there are. */
+    input: added.input,
     setInput(text: string) {
       say('');
-      setInput(text);
+      added.setInput(text);
     },
     act(action: ExperimentActionName, step?: ExperimentStep) {
       // Of two presses the second comes from before the first was drawn.
-      if (isWaiting()) return;
-      const fresh = thread && freshThread(selected);
+      if (steps.isWaiting(selected)) return;
+      const now = thread && steps.threadNow(selected);
       void deliver(async () => {
-        if (step) checkStep(fresh, step, action, own);
-        const text = action === 'add' ? clean(input) : '';
-        const target = step && (step.item ? { item: step.item } : { index: step.index });
-        await sendStep(fresh, { action, text, ...target });
-        if (action === 'add') setInput('');
+        await steps.send(now, action, { step, text: action === 'add' ? clean(added.input) : '' });
+        if (action === 'add') added.setInput('');
       });
     },
     open: (next: ExperimentThread) =>
@@ -219,24 +176,7 @@ export function useExperiment(options: ExperimentOptions) {
   };
 }
 
-/** Somebody else may have been faster. */
-function checkStep(
-  thread: ExperimentThread | undefined,
-  step: ExperimentStep,
-  action: ExperimentActionName,
-  own: string,
-): void {
-  const now = thread?.steps.find(({ index, item }) =>
-    step.item ? sameRef(item, step.item) : !item && index === step.index,
-  );
-  if (action === 'claim' && now?.claims.length) throw new Error('Дело уже занято');
-  if (!now || (action === 'release' && !now.claims.includes(own))) throw new Error(CHANGED);
-}
-
-function orChanged<Made>(make: () => Made): Made {
-  try {
-    return make();
-  } catch {
-    throw new Error(CHANGED);
-  }
-}
+const canBegin = (people: readonly ToolPerson[], own: string): boolean =>
+  people.length >= 2 &&
+  people.length <= EXPERIMENT_MAX_PARTICIPANTS &&
+  people.some(({ publicKey }) => publicKey === own);
