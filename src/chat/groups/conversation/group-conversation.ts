@@ -1,6 +1,5 @@
 import { addOperations, type Joined } from '@/basics/class-operations';
 import { createSerialQueue } from '@/basics/serial-queue';
-import { createSingleFlight } from '@/basics/single-flight';
 import type { Identity } from '@/core/crypto/identity';
 import type { VoiceMessage } from '@/core/formats/voice-message';
 import type { PreparedMediaContext } from '@/core/storage/media/prepared-media';
@@ -143,8 +142,6 @@ export class GroupConversation implements OpenChat {
   workIndex?: GroupWorkIndex;
   activity?: ActivitySnapshot;
   counted?: UnreadSnapshot;
-  /** Runs of which there is one at a time, by name. */
-  readonly runs = createSingleFlight<void>();
 
   constructor(
     readonly hub: GroupHub,
