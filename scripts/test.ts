@@ -1,4 +1,4 @@
-// npm test: the checks side by side, then those in a browser; the output of one is shown only when it fails.
+// npm test: the checks side by side, as none has work for every core all the time; the output of one is shown only when it fails.
 // In a browser it goes the main ways alone, for a developer who waits. `npm test all` goes every way, for what is to land.
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
@@ -40,16 +40,13 @@ await runCommand(async () => {
     report('types', () => check('typescript/bin/tsc', ['--noEmit'])),
     report('lint, format, import cycles', () => check('@biomejs/biome/bin/biome', ['ci', '--colors=off'])),
     report('tests', () => vitest(['logic', 'interface'])),
-  ]);
-  // They have the machine to themselves: what people wait for is slow beside eight busy threads.
-  counts.push(
-    await report(extent ? 'all browser tests' : 'browser tests of the main ways', async () => {
+    report(extent ? 'all browser tests' : 'browser tests of the main ways', async () => {
       await chromiumIsSought;
       findChromium();
       await appsAreBuilt;
       return vitest(['browser'], extent ? [] : MAIN_WAYS);
     }),
-  );
+  ]);
   const sum = (kind: keyof Count) => counts.reduce((total, count) => total + count[kind], 0);
   console.log(`${sum('passed')} passed, ${sum('failed')} failed`);
   process.exitCode = sum('failed') ? 1 : 0;
