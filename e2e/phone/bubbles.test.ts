@@ -42,42 +42,49 @@ async function choose(phone: AndroidPhone, action: string): Promise<void> {
   });
 }
 
+/** On each of these phones. `openIt` leads from the home screen into a chat that ends with a reaction. */
+async function seesAllMessages(phone: AndroidPhone, openIt: () => Promise<unknown>): Promise<void> {
+  for (const { width, type, language } of phones) {
+    await phone.kill();
+    Object.assign(phone, { size: { width, height: 800 }, fontScale: type, language });
+    await phone.start();
+    await openIt();
+    await phone.sees('❤️');
+    await phone.do('untilIdle');
+    const spilled = await phone.do('spilled', MESSAGE);
+    expect(spilled, `${width} points, type × ${type}, ${language}`).toEqual([]);
+  }
+}
+
+async function react(anna: AndroidPhone, boris: AndroidPhone): Promise<void> {
+  await write(boris, 'Ок');
+  await choose(anna, 'Реакция 👍');
+  await choose(boris, 'Реакция ❤️');
+  await anna.sees('❤️');
+}
+
 phoneTest('no message lies over the next one, whatever the phone, its type and its language', async stage => {
   const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
-  const react = async () => {
-    await write(boris, 'Ок');
-    await choose(anna, 'Реакция 👍');
-    await choose(boris, 'Реакция ❤️');
-    await anna.sees('❤️');
-  };
   await openChat(anna, 'Boris');
   await openChat(boris, 'Anna');
   await plan(boris, 'Пикник');
   await write(boris, CHOICE);
-  await react();
+  await react(anna, boris);
   await choose(anna, 'Ответить');
   await write(anna, 'И я');
   await plan(anna, 'Ужин');
-  for (const phone of [anna, boris]) await phone.press('К списку собеседников');
-  await openNewGroup('Weekend', anna, 'Boris', boris);
-  await react();
-  await plan(anna, 'Ужин');
+  await seesAllMessages(anna, () =>
+    anna.until('the chat', () => anna.do('press', { role: 'button', name: / Boris$/, place: 0 })),
+  );
+});
 
-  for (const { width, type, language } of phones) {
-    await anna.kill();
-    Object.assign(anna, { size: { width, height: 800 }, fontScale: type, language });
-    await anna.start();
-    const look = async () => {
-      await anna.sees('❤️');
-      await anna.do('untilIdle');
-      const spilled = await anna.do('spilled', MESSAGE);
-      expect(spilled, `${width} points, type × ${type}, ${language}`).toEqual([]);
-    };
-    await anna.until('the chat', () => anna.do('press', { role: 'button', name: / Boris$/, place: 0 }));
-    await look();
-    await anna.do('goBack');
+phoneTest('nor does one in a group', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  await openNewGroup('Weekend', anna, 'Boris', boris);
+  await react(anna, boris);
+  await plan(anna, 'Ужин');
+  await seesAllMessages(anna, async () => {
     await anna.until('the groups', () => anna.do('press', { role: 'tab', place: 2 }));
     await anna.press(/Weekend/);
-    await look();
-  }
+  });
 });

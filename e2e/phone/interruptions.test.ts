@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { PROJECT } from '../../scripts/run-program';
+import type { AndroidPhone } from './android-phone';
 import { askWhere, openChat, openContacts, write } from './phone-steps';
 import { phoneTest } from './phone-test';
 
@@ -42,15 +43,17 @@ phoneTest('whoever leaves the app finds what they had begun, and no pressed noti
   await boris.sees('Are you there?');
 });
 
+/** Another app is opened, and the system needs the room. */
+async function endBehindAnother(phone: AndroidPhone): Promise<void> {
+  await phone.do('leave');
+  // No system ends an app that has just gone out of sight.
+  await phone.do('untilIdle');
+  await phone.kill();
+  await phone.start();
+}
+
 phoneTest('the words of what was half done are there after the system has ended the app', async stage => {
   const [anna] = await openContacts(stage, 'Anna', 'Boris');
-  const endBehindAnother = async () => {
-    await anna.do('leave');
-    // No system ends an app that has just gone out of sight.
-    await anna.do('untilIdle');
-    await anna.kill();
-    await anna.start();
-  };
   const finds = (words: string) =>
     anna.until(`“${words}” in the message field`, async () => (await anna.valueOf('Сообщение')) === words);
 
@@ -62,30 +65,31 @@ phoneTest('the words of what was half done are there after the system has ended 
   await anna.do('leave');
   await wait(500);
   await anna.do('comeBack');
-  await endBehindAnother();
+  await endBehindAnother(anna);
   await openChat(anna, 'Boris');
   await finds('The lake');
 
   for (const name of ['Действия в разговоре', 'Полезное вместе', /^Сговорились/]) await anna.press(name);
   await anna.type('Название события', 'Picnic');
-  await endBehindAnother();
+  await endBehindAnother(anna);
   await openChat(anna, 'Boris');
   await finds('The lake\nPicnic');
 
   await askWhere(anna, 'Which half?');
-  await endBehindAnother();
+  await endBehindAnother(anna);
   await openChat(anna, 'Boris');
   await finds('The lake\nPicnic\nWhich half?');
+});
 
-  // The caption of a status is for no single chat: the next status has it.
-  await anna.press('К списку собеседников');
+phoneTest('the caption of a status, which is for no single chat, is there for the next status', async stage => {
+  const [anna] = await openContacts(stage, 'Anna', 'Boris');
   const photograph = async () => {
     await anna.do('allow', 'android.permission.CAMERA');
     for (const name of ['Мой статус', 'Режим фото', 'Сделать фото']) await anna.press(name);
   };
   await photograph();
   await anna.type('Подпись к фото или видео', 'The waves');
-  await endBehindAnother();
+  await endBehindAnother(anna);
   await photograph();
   await anna.until('the caption', async () => (await anna.valueOf('Подпись к фото или видео')) === 'The waves');
   // A thumb at the edge of the screen doesn't throw the photo away.
