@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { expect } from 'vitest';
 import { PROJECT } from '../../scripts/run-program';
 import { openChat, openContacts } from './phone-steps';
@@ -79,7 +78,7 @@ phoneTest('on a small phone, whoever writes a letter sees what they write', asyn
   for (const lines of [20, 40]) {
     await anna.type(field.name, 'Do you remember?\n'.repeat(lines));
     // Whatever moves the page has done so by then.
-    await wait(1000);
+    await anna.do('untilIdle');
     const { y, height } = (await anna.do('place', field))!;
     expect(y + height).toBeLessThanOrEqual(await anna.do('keyboardTop'));
   }
