@@ -11,7 +11,6 @@ import type { SocialLetter } from '@/model/letters/social-letter';
 import { files } from '@/platform/files';
 import { randomBytes } from '@/platform/random';
 import type { Messenger } from '../personal/messenger/messenger';
-import { finishSecureSocialAttachment } from '../personal/reception/secure-files';
 
 /** A medium of a letter, whose bytes lie in one piece with those of the others. */
 type ReadMedium = DescribedMedium & { data: Uint8Array };
@@ -102,7 +101,7 @@ async function readFile(hub: Messenger, letter: SocialLetter, signal?: AbortSign
   return read().catch(async failure => {
     const dialog = hub.dialogs.get(peer);
     if (signal?.aborted || !secureMedia || !dialog) throw failure;
-    await finishSecureSocialAttachment(dialog.conversation, letter);
+    await dialog.conversation.secureFiles.fetchOfLetter(letter);
     return read();
   });
 }

@@ -1,7 +1,6 @@
 import { addOperations, type Joined } from '@/basics/class-operations';
 import { createSerialQueue } from '@/basics/serial-queue';
 import { createSingleFlight } from '@/basics/single-flight';
-import { createSlots } from '@/basics/slots';
 import type { Identity } from '@/core/crypto/identity';
 import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { pairEpoch } from '@/core/storage/history/pair-state';
@@ -40,7 +39,7 @@ import { sharedVideoOperations } from '../media/outgoing/shared-video';
 import { streamingVideoOperations } from '../media/outgoing/streaming-video';
 import { deliveryReceiptsOperations } from '../reception/delivery-receipts';
 import { receivePacketOperations } from '../reception/receive-packet';
-import { finishSecureAttachment } from '../reception/secure-files';
+import { SecureFiles } from '../reception/secure-files';
 import { acceptMessageOperations } from '../sending/accept-message';
 import { outboxOperations } from '../sending/outbox';
 import { OutgoingLetters } from '../sending/outgoing-letters';
@@ -138,12 +137,6 @@ export class Conversation implements OpenChat {
   readonly historyAbort = new AbortController();
   /** Ends the registration for messages of the secure protocol. */
   secureEndpointStop?: (() => void) | undefined;
-  /** The files of secure messages that are being fetched, and the sending of their receipts. */
-  readonly secureRuns = createSingleFlight<void>();
-  /** So many of these files stand in the app's line of transfers at once: those of others needn't wait for all of them. */
-  readonly secureFileSlots = createSlots(2);
-  /** When a file of a secure message that couldn't be fetched is tried again by itself, by the steady clock. */
-  readonly secureRetries = new Map<string, { at: number; pause: number }>();
   /** Receipts wait until the chat is secure, or couldn't be sent yet: the next poll tries again. */
   hasHeldReceipts = false;
 
@@ -178,8 +171,9 @@ export class Conversation implements OpenChat {
   readonly foregroundDeliveryAcks = new Set<string>();
 
   readonly calls = new ConversationCalls(this);
+  readonly secureFiles = new SecureFiles(this);
   readonly incomingFiles = new IncomingFiles(this, card => {
-    if (card.secureMedia && !card.deleted) return finishSecureAttachment(this, card);
+    if (card.secureMedia && !card.deleted) return this.secureFiles.fetch(card);
     return card.mediaV2 && this.incomingVideos.retry(card.id);
   });
   readonly incomingVideos = new IncomingVideos(this);

@@ -5,7 +5,6 @@ import { synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
 import { tellEnds } from '../calls/untold-ends';
 import type { Conversation } from '../conversation/conversation';
 import type { Messenger } from '../messenger/messenger';
-import { retrySecureAttachments } from '../reception/secure-files';
 import type { InboxEnvelope } from '../transport/deliver';
 import { inBackground } from './background-work';
 import { deliverEnvelopes } from './inbox-delivery';
@@ -187,7 +186,7 @@ function flushChats({ dialogs }: Messenger): void {
 
 async function flushChat(conversation: Conversation): Promise<void> {
   conversation.flushOutbox();
-  retrySecureAttachments(conversation);
+  conversation.secureFiles.retryDue();
   await Promise.all([
     conversation.flushReadReceipts(),
     conversation.flushReactions(),

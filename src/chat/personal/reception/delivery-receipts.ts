@@ -53,7 +53,7 @@ export const deliveryReceiptsOperations = {
     if (!this.server) return;
     this.hasHeldReceipts = (await waitingReceipts.read(this)).length > 0;
     if (!this.hasHeldReceipts || !(await this.canConfirm())) return;
-    await this.secureRuns('receipts', async () => {
+    await this.changeRuns('secure receipts', async () => {
       for (let sent = 0; sent < MOST_IN_RUN && !this.closed; sent++) {
         const [next] = await waitingReceipts.read(this);
         this.hasHeldReceipts = next !== undefined;

@@ -16,7 +16,6 @@ import type { MessageContent, PacketContent, ReceiptContent } from './packet-con
 import type { ParsedReceipt } from './receipt-records';
 import { deleteMessages } from './receive-receipt';
 import { asContent, RefusedContentError } from './refused-content';
-import { finishSecureAttachment, finishSecureSocialAttachment } from './secure-files';
 
 /** Brings into the chat what was sent in it, from this device or from another own one. */
 export async function archiveSecureOwn(
@@ -81,7 +80,7 @@ async function archiveMessage(
     await conversation.commit([{ ...held, ...source, ...(secureMedia && { secureMedia }) }]);
   });
   const stored = findMessage(conversation.messages, message);
-  if (stored?.mediaDownload) finishSecureAttachment(conversation, stored).catch(() => {});
+  if (stored?.mediaDownload) conversation.secureFiles.fetch(stored).catch(() => {});
 }
 
 async function archiveEnvelope(
@@ -110,7 +109,7 @@ async function archiveEnvelope(
   if (voice && !held) await saveVoice(identity, peer, 'me', id, voice);
   await saveSocialLetter(identity, letter);
   if (await isTakenBack()) await removeSocialLetter(identity, letter);
-  else finishSecureSocialAttachment(conversation, letter).catch(() => {});
+  else conversation.secureFiles.fetchOfLetter(letter).catch(() => {});
 }
 
 function archiveReaction(

@@ -18,7 +18,6 @@ import { downloadFile } from '../media/incoming/file-download';
 import { parseFileStatus } from '../media/incoming/progressive-read';
 import type { SecureSource } from './receive-packet';
 import { asContent, RefusedContentError } from './refused-content';
-import { finishSecureSocialAttachment } from './secure-files';
 
 /** The server counts only those of which it was told. The other places of the mailbox are for everybody else. */
 const MOST_FROM_ONE = 450;
@@ -55,7 +54,7 @@ export async function receiveEnvelope(
   const stored = await findSocialLetter(conversation.identity, letter);
   if (stored && !conversation.closed) conversation.hooks.socialReceived(stored);
   // The sender of a secure one hears of it once its file is here.
-  if (source && stored?.secureMedia) finishSecureSocialAttachment(conversation, stored).catch(() => {});
+  if (source && stored?.secureMedia) conversation.secureFiles.fetchOfLetter(stored).catch(() => {});
   else await conversation.receivedReceipt(id, false, source !== undefined);
   return true;
 }

@@ -18,7 +18,6 @@ import { secureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { SecureChatRejectedError, type SecureReceivedMessage } from '@/secure/protocol/chat/received-message';
 import { cutAtEachWrite, newServer, type Started, startChat } from '../changes/peer-server.fixture';
 import { idOf, newFriend, text } from '../conversation/conversation.fixture';
-import { finishSecureAttachment, resumeSecureAttachments, retrySecureAttachments } from './secure-files';
 
 const friend = newFriend();
 const [room, phone, tablet] = ['a'.repeat(64), 'b'.repeat(32), 'c'.repeat(32)];
@@ -140,7 +139,7 @@ test('a file is shown at once, fetched after that, and tried again when that fai
   await vi.waitFor(() => expect(find()?.mediaDownload).toBe('failed'));
   expect(received()).toEqual([]);
 
-  await Promise.all([finishSecureAttachment(chat, find()!), finishSecureAttachment(chat, find()!)]);
+  await Promise.all([chat.secureFiles.fetch(find()!), chat.secureFiles.fetch(find()!)]);
   expect(relay).toHaveBeenCalledTimes(2);
   expect(find()).not.toHaveProperty('mediaDownload');
   expect((await loadAttachment(chat.identity, friend.key, 'peer', idOf(1), attachment)).bytes).toEqual(bytes);
@@ -165,7 +164,7 @@ test('a file that the connection has cut off comes by itself; one that is refuse
   }
 
   relay.mockResolvedValue(cut.part);
-  retrySecureAttachments(chat);
+  chat.secureFiles.retryDue();
   expect(relay).toHaveBeenCalledTimes(3);
   chat.goOnAfterOutage();
   await vi.waitFor(() => expect(find(idOf(3))).not.toHaveProperty('mediaDownload'));
@@ -182,7 +181,7 @@ test('a file for which the disk has no room leaves the little that there is, and
   await vi.waitFor(() => expect(find()?.mediaDownload).toBe('failed'));
   expect([await attachmentBlobs.keys('file:'), shown.errors]).toEqual([[], [full]]);
   chat.goOnAfterOutage();
-  retrySecureAttachments(chat);
+  chat.secureFiles.retryDue();
   expect(relay).toHaveBeenCalledTimes(2);
 });
 
@@ -228,13 +227,15 @@ test('a file that can’t be had for a day comes soon after it can', async () =>
   await vi.waitFor(() => expect(find()?.mediaDownload).toBe('failed'));
   const clock = vi.spyOn(performance, 'now');
   onTestFinished(() => clock.mockRestore());
+  const marked = vi.spyOn(chat, 'changeMessage');
   let now = performance.now();
   for (let tries = 2; tries < 12; tries++) {
     now += 600_000;
     clock.mockReturnValue(now);
-    retrySecureAttachments(chat);
+    chat.secureFiles.retryDue();
     await vi.waitFor(() => expect(relay).toHaveBeenCalledTimes(tries));
-    await vi.waitFor(() => expect([...chat.secureRetries.values()][0]!.at).toBeGreaterThan(now));
+    // By then the next turn is planned.
+    await vi.waitFor(() => expect(marked).toHaveBeenCalledTimes(tries - 1));
   }
 });
 
@@ -323,8 +324,8 @@ test('the sender of a file hears that it is here, wherever the app is killed', a
     Object.assign(server, { secureMessagingRequest: async () => part });
     if (!isTaken) await secureChatEndpoint(identity.publicKey, chat.secureTarget)!.receive(message);
     isTaken = true;
-    resumeSecureAttachments(chat);
-    await Promise.all(chat.pendingWork().secureDownloads.map(waiting => finishSecureAttachment(chat, waiting)));
+    chat.secureFiles.resume();
+    await Promise.all(chat.pendingWork().secureDownloads.map(waiting => chat.secureFiles.fetch(waiting)));
   };
   const work = (started: Started) => {
     isTaken = false;

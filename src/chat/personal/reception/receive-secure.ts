@@ -17,7 +17,6 @@ import { type MessageContent, type PacketContent, parsePacketContent } from './p
 import { isDeletedHere } from './receive-message';
 import type { SecureSource } from './receive-packet';
 import { asContent, RefusedContentError } from './refused-content';
-import { finishSecureAttachment } from './secure-files';
 import { flushSecureControls, stageSecureControl } from './staged-actions';
 
 const CHAT_MESSAGES = ['text', 'voice', 'attachment'];
@@ -157,7 +156,7 @@ async function storeFileMessage(
     }
     return findMessage(conversation.messages, message);
   });
-  if (stored?.mediaDownload) finishSecureAttachment(conversation, stored).catch(() => {});
+  if (stored?.mediaDownload) conversation.secureFiles.fetch(stored).catch(() => {});
   else await conversation.receivedReceipt(id, stored?.readAt !== undefined, true);
 }
 

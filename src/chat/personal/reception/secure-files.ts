@@ -1,3 +1,5 @@
+import { createSingleFlight } from '@/basics/single-flight';
+import { createSlots } from '@/basics/slots';
 import { within } from '@/basics/within';
 import { encodeMediaBase64 } from '@/core/crypto/codecs';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
@@ -18,16 +20,120 @@ import { downloadSecureChatMedia, secureChatMediaPartReader } from '@/secure/pro
 import { SecureChatRejectedError } from '@/secure/protocol/chat/received-message';
 import { envelopeWithdrawalPending } from '../../letters/withdrawal-list';
 import { withMediaTransfer } from '../../media/transfer/transfer-slots';
-import type { Conversation } from '../conversation/conversation';
+import type { ChatCore } from '../conversation/chat-core';
 import { isAwaited } from '../media/incoming/video-card';
 
 const NOT_CONNECTED = 'Сервер не подключён.';
 const SHORTEST_RETRY_MS = 15_000;
 const LONGEST_RETRY_MS = 600_000;
 
+/** The files of secure messages and letters, which have a way of their own. */
+export class SecureFiles {
+  /** Two callers share one fetch. */
+  private readonly runs = createSingleFlight<void>();
+  /** So many stand in the app's line of transfers at once: the files of others needn't wait for all of them. */
+  private readonly slots = createSlots(2);
+  /** When one that couldn't be fetched is tried again by itself, by the steady clock. */
+  private readonly retries = new Map<string, { at: number; pause: number }>();
+
+  constructor(private readonly chat: ChatCore) {}
+
+  /** Brings the file of a stored message to this device, and then tells its sender. */
+  async fetch(message: ChatMessage): Promise<void> {
+    const { chat } = this;
+    const { id, from, attachment, secureMedia } = message;
+    if (!attachment || !secureMedia) return;
+    // It waits, and goes on when the chat is connected.
+    if (!chat.server) throw new Error(NOT_CONNECTED);
+    await this.runs(historyKey(message), async () => {
+      const receive = () => receiveSecureFile(chat, { id, data: { secureMedia } }, attachment, from);
+      try {
+        // What the user has removed from this device counts as received.
+        if (!(await isMediaRemoved(chat.identity.publicKey, chat.peer, message))) await this.inTurn(message, receive);
+        if (from === 'peer') {
+          // Before the mark goes: an app that is killed in between comes back to the file, and so to the receipt.
+          const isRead = findMessage(chat.messages, message)?.readAt !== undefined;
+          await chat.receivedReceipt(id, isRead, true);
+        }
+        await markDownload(chat, message);
+      } catch (failure) {
+        this.planRetry(message);
+        if (!chat.closed) await markDownload(chat, message, 'failed');
+        // Only now has the message a button for that: on a full disk it may go without.
+        if (isUpToUser(failure)) this.retries.delete(historyKey(message));
+        throw failure;
+      }
+    });
+  }
+
+  /** The same for a letter. An own one may have been taken back meanwhile. */
+  async fetchOfLetter(letter: SocialLetter): Promise<void> {
+    const { chat } = this;
+    const { id, from, attachment, secureMedia } = letter;
+    if (!attachment || !secureMedia) return;
+    await this.runs(`social:${historyKey(letter)}`, async () => {
+      const { identity, peer } = chat;
+      const isHere = await loadAttachment(identity, peer, from, id, attachment).then(
+        () => true,
+        () => false,
+      );
+      if (!isHere) await receiveSecureFile(chat, { id, data: { secureMedia } }, attachment, from);
+      if (from === 'peer') await chat.receivedReceipt(id, false, true);
+      else if (await envelopeWithdrawalPending(identity, peer, id, true)) await removeSocialLetter(identity, letter);
+    });
+  }
+
+  /** Goes on with the files that weren't here yet when the app was left. */
+  resume(): void {
+    for (const message of this.chat.pendingWork().secureDownloads) this.fetch(message).catch(() => {});
+  }
+
+  /** Fetches again, after a pause, what couldn't be had: the network of a phone comes and goes. */
+  retryDue(): void {
+    const { chat, retries } = this;
+    if (retries.size === 0) return;
+    for (const message of chat.pendingWork().secureDownloads) {
+      const { at } = retries.get(historyKey(message)) ?? { at: Number.POSITIVE_INFINITY };
+      if (at <= performance.now()) this.fetch(message).catch(() => {});
+    }
+  }
+
+  /** The network is back: nothing that it cut off waits for its next turn. */
+  goOn(): void {
+    for (const retry of this.retries.values()) retry.at = 0;
+    this.retryDue();
+  }
+
+  private async inTurn({ id, from, mediaDownload }: ChatMessage, fetch: () => Promise<void>): Promise<void> {
+    const { identity, peer, hooks } = this.chat;
+    const signal = this.chat.historySignal();
+    const leave = await this.slots(signal, 'Загрузка отменена.');
+    try {
+      await withMediaTransfer('receive', signal, fetch);
+    } catch (failure) {
+      if (isDiskFull(failure) && !this.chat.closed) {
+        hooks.error((failure as Error).message);
+        // What has come of it takes the room that messages need. A file that was here once may still be.
+        if (mediaDownload) await removeAttachment(identity, peer, from, id).catch(() => {});
+      }
+      throw failure;
+    } finally {
+      leave();
+    }
+  }
+
+  /** Less and less often. */
+  private planRetry(message: HistoryRef): void {
+    const { retries } = this;
+    const key = historyKey(message);
+    const pause = within(2 * (retries.get(key)?.pause ?? 0), SHORTEST_RETRY_MS, LONGEST_RETRY_MS);
+    retries.set(key, { at: performance.now() + pause, pause });
+  }
+}
+
 /** Fetches and stores the file of a secure message. */
 async function receiveSecureFile(
-  conversation: Conversation,
+  chat: ChatCore,
   packet: Pick<PeerPacket, 'id' | 'data'>,
   attachment: Attachment,
   from: HistoryRef['from'],
@@ -36,109 +142,18 @@ async function receiveSecureFile(
   if (media.id !== packet.id || media.bytes !== attachment.bytes || media.digest !== attachment.digest) {
     throw new Error('Файл относится к другому сообщению.');
   }
-  if (!conversation.server) throw new Error(NOT_CONNECTED);
-  await (from === 'me' ? fetchOwnFile : fetchPeerFile)(conversation, conversation.server, media, attachment);
-}
-
-/** Brings the file of a stored message to this device, and then tells its sender. Two callers share one fetch. */
-export async function finishSecureAttachment(conversation: Conversation, message: ChatMessage): Promise<void> {
-  const { id, from, attachment, secureMedia } = message;
-  if (!attachment || !secureMedia) return;
-  // It waits, and goes on when the chat is connected.
-  if (!conversation.server) throw new Error(NOT_CONNECTED);
-  await conversation.secureRuns(historyKey(message), async () => {
-    const fetch = () => receiveSecureFile(conversation, { id, data: { secureMedia } }, attachment, from);
-    try {
-      // What the user has removed from this device counts as received.
-      if (!(await isMediaRemoved(conversation.identity.publicKey, conversation.peer, message))) {
-        await inTurn(conversation, message, fetch);
-      }
-      if (from === 'peer') {
-        // Before the mark goes: an app that is killed in between comes back to the file, and so to the receipt.
-        const isRead = findMessage(conversation.messages, message)?.readAt !== undefined;
-        await conversation.receivedReceipt(id, isRead, true);
-      }
-      await markDownload(conversation, message);
-    } catch (failure) {
-      planRetry(conversation, message);
-      if (!conversation.closed) await markDownload(conversation, message, 'failed');
-      // Only now has the message a button for that: on a full disk it may go without.
-      if (isUpToUser(failure)) conversation.secureRetries.delete(historyKey(message));
-      throw failure;
-    }
-  });
-}
-
-async function inTurn(
-  conversation: Conversation,
-  { id, from, mediaDownload }: ChatMessage,
-  fetch: () => Promise<void>,
-): Promise<void> {
-  const { identity, peer, hooks } = conversation;
-  const signal = conversation.historySignal();
-  const leave = await conversation.secureFileSlots(signal, 'Загрузка отменена.');
-  try {
-    await withMediaTransfer('receive', signal, fetch);
-  } catch (failure) {
-    if (isDiskFull(failure) && !conversation.closed) {
-      hooks.error((failure as Error).message);
-      // What has come of it takes the room that messages need. A file that was here once may still be.
-      if (mediaDownload) await removeAttachment(identity, peer, from, id).catch(() => {});
-    }
-    throw failure;
-  } finally {
-    leave();
-  }
+  if (!chat.server) throw new Error(NOT_CONNECTED);
+  await (from === 'me' ? fetchOwnFile : fetchPeerFile)(chat, chat.server, media, attachment);
 }
 
 /** Messages that the user deletes have come, though their files never will: nothing else would tell their sender. */
-export async function confirmWithoutFiles(conversation: Conversation, messages: readonly ChatMessage[]): Promise<void> {
+export async function confirmWithoutFiles(chat: ChatCore, messages: readonly ChatMessage[]): Promise<void> {
   for (const message of messages) {
     const { id, from, secureMedia, secureRoom, mediaDownload, readAt } = message;
     if ((from === 'peer' && secureMedia && mediaDownload) || (secureRoom && isAwaited(message))) {
-      await conversation.receivedReceipt(id, readAt !== undefined, true);
+      await chat.receivedReceipt(id, readAt !== undefined, true);
     }
   }
-}
-
-/** The same as `finishSecureAttachment` for an envelope. An own one may have been taken back meanwhile. */
-export async function finishSecureSocialAttachment(conversation: Conversation, letter: SocialLetter): Promise<void> {
-  const { id, from, attachment, secureMedia } = letter;
-  if (!attachment || !secureMedia) return;
-  await conversation.secureRuns(`social:${historyKey(letter)}`, async () => {
-    const { identity, peer } = conversation;
-    const isHere = await loadAttachment(identity, peer, from, id, attachment).then(
-      () => true,
-      () => false,
-    );
-    if (!isHere) await receiveSecureFile(conversation, { id, data: { secureMedia } }, attachment, from);
-    if (from === 'peer') await conversation.receivedReceipt(id, false, true);
-    else if (await envelopeWithdrawalPending(identity, peer, id, true)) await removeSocialLetter(identity, letter);
-  });
-}
-
-/** Goes on with the files that weren't here yet when the app was left. */
-export function resumeSecureAttachments(conversation: Conversation): void {
-  for (const message of conversation.pendingWork().secureDownloads) {
-    finishSecureAttachment(conversation, message).catch(() => {});
-  }
-}
-
-/** Fetches again, after a pause, what couldn't be had: the network of a phone comes and goes. */
-export function retrySecureAttachments(conversation: Conversation): void {
-  const { secureRetries } = conversation;
-  if (secureRetries.size === 0) return;
-  for (const message of conversation.pendingWork().secureDownloads) {
-    const { at } = secureRetries.get(historyKey(message)) ?? { at: Number.POSITIVE_INFINITY };
-    if (at <= performance.now()) finishSecureAttachment(conversation, message).catch(() => {});
-  }
-}
-
-/** Less and less often. */
-function planRetry({ secureRetries }: Conversation, message: HistoryRef): void {
-  const key = historyKey(message);
-  const pause = within(2 * (secureRetries.get(key)?.pause ?? 0), SHORTEST_RETRY_MS, LONGEST_RETRY_MS);
-  secureRetries.set(key, { at: performance.now() + pause, pause });
 }
 
 /** What the server refuses, what is damaged, and what the disk has no room for isn't tried again by itself. */
@@ -152,19 +167,19 @@ export function isDiskFull(failure: unknown): boolean {
 }
 
 async function fetchPeerFile(
-  conversation: Conversation,
+  chat: ChatCore,
   server: ServerClient,
   media: SecureMedia,
   attachment: Attachment,
 ): Promise<void> {
-  const { identity, peer } = conversation;
+  const { identity, peer } = chat;
   const { id, bytes, parts } = media;
-  const progress = beginMediaReceiveProgress(conversation, { id, from: 'peer' }, bytes, parts);
+  const progress = beginMediaReceiveProgress(chat, { id, from: 'peer' }, bytes, parts);
   const read = secureChatMediaPartReader(server, identity.publicKey, media);
   const readText = async (index: number, signal: AbortSignal) => {
     const part = await read(index, signal);
     try {
-      conversation.assertOpen();
+      chat.assertOpen();
       return encodeMediaBase64(part);
     } finally {
       part.fill(0);
@@ -172,7 +187,7 @@ async function fetchPeerFile(
   };
   try {
     // The peer may have begun to send it before the chat was secure: then some of it is here.
-    const options = { signal: conversation.historySignal(), onPart: progress.part, resume: true };
+    const options = { signal: chat.historySignal(), onPart: progress.part, resume: true };
     await receiveAttachment(identity, peer, id, attachment, readText, options);
     progress.finish();
   } catch (failure) {
@@ -183,15 +198,15 @@ async function fetchPeerFile(
 
 /** One that another own device has sent. */
 async function fetchOwnFile(
-  conversation: Conversation,
+  chat: ChatCore,
   server: ServerClient,
   media: SecureMedia,
   attachment: Attachment,
 ): Promise<void> {
-  const { identity, peer } = conversation;
-  const file = await downloadSecureChatMedia(server, identity.publicKey, media, conversation.historySignal());
+  const { identity, peer } = chat;
+  const file = await downloadSecureChatMedia(server, identity.publicKey, media, chat.historySignal());
   try {
-    conversation.assertOpen();
+    chat.assertOpen();
     await saveAttachment(identity, peer, media.id, attachment, file);
   } finally {
     file.fill(0);
@@ -199,8 +214,8 @@ async function fetchOwnFile(
 }
 
 /** Without a state the file is here. */
-function markDownload(conversation: Conversation, ref: HistoryRef, state?: 'failed'): Promise<void> {
-  return conversation.changeMessage(ref, ({ mediaDownload: _, ...complete }) =>
+function markDownload(chat: ChatCore, ref: HistoryRef, state?: 'failed'): Promise<void> {
+  return chat.changeMessage(ref, ({ mediaDownload: _, ...complete }) =>
     state ? { ...complete, mediaDownload: state } : complete,
   );
 }

@@ -2,7 +2,6 @@ import { isRecord } from '@/basics/record-checks';
 import { failureText } from '@/core/i18n/failure-text';
 import { accessClient } from '@/net/api/access/access-client';
 import type { Conversation } from '../conversation/conversation';
-import { resumeSecureAttachments, retrySecureAttachments } from '../reception/secure-files';
 import type { InboxEnvelope } from './deliver';
 
 const POLL_MS = 1500;
@@ -32,7 +31,7 @@ export const serverLinkOperations = {
     if (this.closed || this.server) return client.close();
     this.server = client;
     this.incomingFiles.start();
-    resumeSecureAttachments(this);
+    this.secureFiles.resume();
     this.incomingVideos.mediaReceiverReady();
     this.outgoingVideos.finishDeliveredVideos();
     this.outgoingVideos.finishReplacements().catch(() => {});
@@ -44,11 +43,10 @@ export const serverLinkOperations = {
 
   /** The network is back: nothing that it cut off waits for its next turn. */
   goOnAfterOutage(this: Conversation): void {
-    for (const retry of this.secureRetries.values()) retry.at = 0;
     this.departures.goOn();
     this.incomingFiles.goOn();
     this.incomingVideos.goOnAfterOutage();
-    retrySecureAttachments(this);
+    this.secureFiles.goOn();
   },
 
   /** People are connected by invitations only. */

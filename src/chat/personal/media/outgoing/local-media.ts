@@ -21,7 +21,7 @@ import { keyValueStore } from '@/platform/key-value-store';
 import { messageDeletionKey } from '../../changes/delete-for-all';
 import { storyDeletionKey } from '../../changes/story-deletion-marks';
 import type { Conversation } from '../../conversation/conversation';
-import { finishSecureAttachment, isDiskFull } from '../../reception/secure-files';
+import { isDiskFull } from '../../reception/secure-files';
 
 export const localMediaOperations = {
   /** The file of a message, from this device; that of a secure message is fetched when it isn't here yet. */
@@ -40,7 +40,7 @@ export const localMediaOperations = {
       const stored = findMessage(this.messages, message);
       // Whoever has stopped looking needs nothing from the server, nor does a file that lacks only the room to be shown.
       if (signal?.aborted || isDiskFull(error) || !stored?.secureMedia || stored.deleted) throw error;
-      await finishSecureAttachment(this, stored);
+      await this.secureFiles.fetch(stored);
       return load();
     }
   },
