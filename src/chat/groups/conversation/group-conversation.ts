@@ -96,8 +96,8 @@ export class GroupConversation implements OpenChat {
   /** The stored record, as far as it belongs to this membership. Always replaced, never changed in place. */
   messages: readonly GroupMessage[] = [];
   controls: readonly GroupControl[] = [];
-  /** By author and id. */
-  localMediaRemoved: ReadonlySet<string> = new Set();
+  /** By author and id: the files that the user removed from this device. */
+  removedMediaKeys: ReadonlySet<string> = new Set();
 
   readonly reactionPreview = new PendingReactions<GroupMessage>(groupMessageKey, (message, reaction) => ({
     ...message,
@@ -196,15 +196,6 @@ export class GroupConversation implements OpenChat {
 
   get muted(): boolean {
     return this.applied?.muted ?? false;
-  }
-
-  get isVisible(): boolean {
-    return this.visible;
-  }
-
-  /** By author and id: the files that the user removed from this device. */
-  get removedMediaKeys(): ReadonlySet<string> {
-    return this.localMediaRemoved;
   }
 
   reserveOutgoing(lane: SendLane = 'media', begun: Partial<BegunMessage> = {}): OutgoingIntent {

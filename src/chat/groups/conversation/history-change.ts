@@ -97,7 +97,7 @@ export const historyChangeOperations = {
     const isOwn = ({ senderEpoch }: GroupControl) => senderEpoch === epoch;
     this.controls = record.controls.every(isOwn) ? record.controls : record.controls.filter(isOwn);
     if (this.applied?.localMediaRemoved !== record.localMediaRemoved) {
-      this.localMediaRemoved = new Set(record.localMediaRemoved?.map(groupMessageKey));
+      this.removedMediaKeys = new Set(record.localMediaRemoved?.map(groupMessageKey));
     }
     summary.muted = record.muted;
     this.applied = record;

@@ -95,7 +95,7 @@ async function receiveContent(chat: GroupConversation, item: GroupInboxRow, pack
   if (findGroupMessage(chat.messages, { author, id })) return;
   const { message, recording } = protocol(() => readContent(chat, item, packet));
   const prefix = mediaPrefix(chat, message);
-  if (recording && !chat.localMediaRemoved.has(groupMessageKey(message))) {
+  if (recording && !chat.removedMediaKeys.has(groupMessageKey(message))) {
     await writeBlob(chat, `${prefix}voice`, recording);
   }
   if (message.attachment) await fetchFile(chat, item, message);

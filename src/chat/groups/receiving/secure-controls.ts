@@ -1,7 +1,7 @@
 import type { SecureReceivedMessage } from '@/secure/protocol/chat/received-message';
 import { applyArchiveControls, unfinishedControls } from '../activity/archive-controls';
 import { GroupProtocolError } from '../conversation/errors';
-import type { GroupConversation } from '../conversation/group-conversation';
+import type { GroupCore } from '../conversation/group-core';
 import type { GroupArchiveControl } from '../conversation/history-record';
 import { eraseLeftovers } from '../deletion/leftovers';
 import type { GroupControlKind } from '../sending/wire-records';
@@ -10,7 +10,7 @@ import { withoutControls } from './control-queue';
 
 /** Takes a receipt, reaction or deletion of the secure protocol. It waits for messages that aren't here yet. */
 export async function receiveSecureControl(
-  chat: GroupConversation,
+  chat: GroupCore,
   { id, sender: from, own, published, payload }: SecureReceivedMessage,
   type: GroupControlKind,
 ): Promise<void> {

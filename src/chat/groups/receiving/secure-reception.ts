@@ -163,7 +163,7 @@ async function store(
   const { sender, id, own } = source;
   const prefix = mediaPrefix(chat, content);
   const key = groupMessageKey(content);
-  if (recording && !chat.localMediaRemoved.has(key)) await writeBlob(chat, `${prefix}voice`, recording);
+  if (recording && !chat.removedMediaKeys.has(key)) await writeBlob(chat, `${prefix}voice`, recording);
 
   const isDue = !own && !known?.deliveryReceiptSent && !chat.readOnly;
   const said = { targetAuthor: sender, ids: [id], stage: 'delivered' };

@@ -28,7 +28,7 @@ export function announceMessage(hub: GroupHub, group: Group, message: GroupMessa
 async function playSound(hub: GroupHub, { id }: Group, message: GroupMessage, isCurrent: () => boolean): Promise<void> {
   const eventOf = (one: GroupMessage) => ({ event: groupNotificationId(id, one), time: one.time });
   const history = () => messagesOfOthers(hub.conversations.get(id)).map(eventOf);
-  const isVisible = () => hub.conversations.get(id)?.isVisible === true;
+  const isVisible = () => hub.conversations.get(id)?.visible === true;
   const isAllowed = await shouldSoundIncoming(hub.publicKey, `g:${id}`, [eventOf(message)], history, isVisible);
   if (!isAllowed || !isCurrent() || timePassed(soundedAt) < SOUND_PAUSE_MS) return;
   soundedAt = Date.now();
