@@ -86,9 +86,15 @@ async function keepSent(
       // For whom it may be sent matters no more, and takes more room than all the rest.
       recipientEpochs: undefined,
     } as GroupMessage;
-    if (wire.format === 2) chat.sentWires.add(message.id);
-    const sentOutbox = chat.sentWires.ids;
-    await chat.change(record => ({ ...record, messages: mergeGroupMessages(record.messages, [next]), sentOutbox }));
+    const { sentWires } = chat;
+    const isKept = wire.format === 2;
+    const sentOutbox = isKept ? [...sentWires.ids, message.id] : sentWires.ids;
+    await chat.change(
+      record => ({ ...record, messages: mergeGroupMessages(record.messages, [next]), sentOutbox }),
+      () => {
+        if (isKept) sentWires.add(message.id);
+      },
+    );
   });
 }
 

@@ -120,6 +120,20 @@ test('what waits leaves after a restart, as the very same message', async () => 
   expect(bodies()[1]).toEqual(bodies()[0]);
 });
 
+test('whichever write fails, a text reaches the server as one, also when the next has left before', async () => {
+  for (let landed = 0, hasFailed = true; hasFailed; landed++) {
+    const { hub, chat, server, bodies } = await start();
+    hasFailed = (await withFailingWrite(landed, 'one failure', () => chat.sendText('Hello'))) > landed;
+    await chat.sendText('Next');
+    hub.close();
+    const next = await newHub(server.client);
+    await next.initialize();
+    const { outbox, messages } = next.conversations.get(group.id)!;
+    await Promise.all(messages.map(({ id }) => outbox.retry(id)));
+    expect(new Set(bodies().map(({ id }) => id)).size).toBe(messages.length);
+  }
+});
+
 test('a clock that is put right keeps no message waiting', async () => {
   const clock = vi.spyOn(Date, 'now');
   onTestFinished(() => clock.mockRestore());

@@ -13,6 +13,7 @@ export class SentWires {
     return [...this.messages];
   }
 
+  /** Not before the history has the message as sent: one that still waits would lose its wire at the next start. */
   add(messageId: string): void {
     this.messages.add(messageId);
   }
