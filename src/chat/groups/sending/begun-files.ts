@@ -6,7 +6,7 @@ import { mediaPrefix } from './blob-space';
 import { findOwnMessage } from './waiting-messages';
 import { waitingWireKey } from './waiting-wires';
 
-/** What was begun in this run of the app, by the key of its record and the message. */
+/** What was begun in this run of the app, by the key of its notes and the message. Its chat may be opened anew meanwhile. */
 export const begunInThisRun = new Set<string>();
 
 /** Notes the files whose message the history doesn't hold yet. What a killed app leaves of them goes at the next start. */
@@ -63,7 +63,7 @@ export class BegunFiles {
     return this.change(ids => ids.filter(id => id !== messageId));
   }
 
-  /** Removes what earlier runs have left, once. */
+  /** Removes what earlier runs have left, once. For this the chat has to know its history: what that lacks is gone. */
   clear(): Promise<void> {
     return this.isCleared ? Promise.resolve() : this.runs('', () => this.clearEarlier());
   }

@@ -135,7 +135,7 @@ async function decodeBlob(
   return plain ? plain.value : hub.storage.blobOpen(text, hub.identity, signal);
 }
 
-/** `author` and `id` name a message; of an outbox record and of a sealed part they are "outbox" and "wire" with its id. */
+/** `author` and `id` name a message; of a wire that waits they are "outbox" and its message, of a sealed part "wire" and the wire. */
 function checkWanted(
   record: GroupHistoryRecord,
   author: string,

@@ -109,7 +109,7 @@ async function sendParts(
     // The client asks the fence again before it sends bytes.
     await assertLegacyWritable(chat, batches === 'binary');
     check(runSignal);
-    await requireOutbox(upload, sealed);
+    await requireWaitingWire(upload, sealed);
     check(runSignal);
     await post(upload, batches, sealed, runSignal);
     check(runSignal);
@@ -126,7 +126,7 @@ async function sendParts(
 }
 
 /** A part that was sealed anew belongs to the wire that is still to be sent, or to nothing. */
-async function requireOutbox({ chat, wire, repaired, check }: ArchiveUpload, sealed: readonly SealedFilePart[]) {
+async function requireWaitingWire({ chat, wire, repaired, check }: ArchiveUpload, sealed: readonly SealedFilePart[]) {
   if (!sealed.some(({ part }) => repaired.has(part))) return;
   const isCurrent = await isWaitingWire(chat, wire, chat.mediaIdentity);
   check();
