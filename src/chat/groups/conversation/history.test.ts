@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { device } from '@/core/crypto/profile/device.fixture';
+import { device, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { encodeChallenge } from '@/model/activities/challenge/packet';
 import { createChallengePlan } from '@/model/activities/challenge/steps';
 import { encodeExperiment } from '@/model/activities/experiment/packet';
@@ -226,16 +226,24 @@ test('a secure group that is being left can be read, and nothing more', async ()
   expect(() => chat.assertOpen()).toThrow('Вы больше не участвуете');
 });
 
-test('what an earlier membership left in the history goes at the next start, with its files', async () => {
-  const { hub, server, chat } = await newGroupChat(anna, group);
-  const own = text(1, { author: anna.publicKey, from: 'me', senderEpoch: idOf(8) });
-  await chat.commit([own, text(2)]);
-  expect(chat.messages).toMatchObject([{ text: 'Text 2' }]);
-  await hub.storage.blobSet(`${mediaPrefix(chat, own)}part:0`, 'A file');
-  await hub.storage.blobSet(waitingWireKey(chat, own.id), 'A sealed text');
-  hub.close();
-  const next = await newHub(server.client);
-  await next.initialize();
-  expect((await next.conversations.get(group.id)!.storedRecord()).messages).toMatchObject([{ text: 'Text 2' }]);
-  expect([...device.blobs.values()].join()).not.toMatch(/A file|A sealed text/);
+test('what an earlier membership left in the history goes at the next start, with its files, wherever the app is killed', async () => {
+  for (let landed = 0, wasKilled = true; wasKilled; landed++) {
+    const { hub, server, chat } = await newGroupChat(anna, group);
+    const own = text(1, { author: anna.publicKey, from: 'me', senderEpoch: idOf(8) });
+    await chat.commit([own, text(2)]);
+    expect(chat.messages).toMatchObject([{ text: 'Text 2' }]);
+    await hub.storage.blobSet(`${mediaPrefix(chat, own)}part:0`, 'A file');
+    await hub.storage.blobSet(waitingWireKey(chat, own.id), 'A sealed text');
+    hub.close();
+    const start = async () => {
+      const next = await newHub(server.client);
+      await next.initialize();
+      return next;
+    };
+    const tries = await withFailingWrite(landed, 'killed', async () => (await start()).close());
+    wasKilled = tries > landed;
+    const next = await start();
+    expect((await next.conversations.get(group.id)!.storedRecord()).messages).toMatchObject([{ text: 'Text 2' }]);
+    expect([...device.blobs.values()].join()).not.toMatch(/A file|A sealed text/);
+  }
 });

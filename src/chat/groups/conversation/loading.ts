@@ -56,15 +56,16 @@ async function loadHistory(chat: GroupConversation): Promise<void> {
   const foreign = record.messages.filter(message => !belongsTo(chat, message));
   const isForeign = ({ senderEpoch }: GroupControl) => senderEpoch !== chat.epoch;
   if (foreign.length || record.controls.some(isForeign)) {
+    // Their files first: without their messages nobody knows of them any more.
+    for (const message of foreign) {
+      await hub.storage.blobRemovePrefix(mediaPrefix(chat, message));
+      await removeWaitingWire(chat, message);
+    }
     await chat.change(current => ({
       ...current,
       messages: current.messages.filter(message => belongsTo(chat, message)),
       controls: current.controls.filter(control => !isForeign(control)),
     }));
-    for (const message of foreign) {
-      await hub.storage.blobRemovePrefix(mediaPrefix(chat, message));
-      await removeWaitingWire(chat, message);
-    }
   } else if (chat.stored === stored) {
     // Else somebody has changed it since, and shown that.
     chat.applyLocal(record);
