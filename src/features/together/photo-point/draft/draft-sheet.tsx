@@ -13,7 +13,7 @@ import { ChatPhotos } from './chat-photos';
 import { DraftEditor, draftCanvas } from './editor';
 import { DraftOptions } from './options';
 import { PhotoSources } from './sources';
-import { isCameraFailure, useDraft } from './use-draft';
+import { type DraftControl, isCameraFailure, useDraft } from './use-draft';
 
 export type PhotoPointDraftSheetProps = {
   chat: OpenChat;
@@ -29,9 +29,16 @@ export type PhotoPointDraftSheetProps = {
 
 /** Where people ask about a photo: they take or choose it, put a finger on it, and write what they want to know. */
 export function PhotoPointDraftSheet(props: PhotoPointDraftSheetProps) {
-  const { chat, recipientName, entries, onExisting, onSent, onClose } = props;
+  const { chat, onSent, onClose, ...rest } = props;
+  return <DraftPage {...rest} draft={useDraft(chat, onSent, onClose)} />;
+}
+
+type DraftPageProps = Pick<PhotoPointDraftSheetProps, 'recipientName' | 'entries' | 'onExisting'> & {
+  draft: DraftControl;
+};
+
+export function DraftPage({ draft, recipientName, entries, onExisting }: DraftPageProps) {
   const { id } = usePhotoPointStyle();
-  const draft = useDraft(chat, onSent, onClose);
   const { page, overlay, failure, photos, isSaved, doing, point, looked, back } = draft;
   if (page === 'camera') {
     return (
