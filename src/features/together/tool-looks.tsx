@@ -4,14 +4,8 @@ import { artwork } from '@/platform/artwork';
 import { ServiceThemeChoices } from '@/ui/kit/controls/service-theme-choices';
 import { g } from '@/ui/kit/pages/page-styles';
 import { ActivityThemeChoices } from './frame/theme-choices';
-import { photoPointPreference, photoPointThemes, usePhotoPointAppearance } from './photo-point/look/appearance';
-
-const photoPointNames = {
-  workshop: 'Мастерская',
-  lightbox: 'Световой стол',
-  tracing: 'Калька',
-  field: 'Полевой блокнот',
-};
+import { photoPointPreference, photoPointStyles, usePhotoPointAppearance } from './photo-point/look/appearance';
+import { photoPointLooks } from './photo-point/looks/photo-point-looks';
 
 /** For the settings: how all that people do together looks. */
 export function ToolLooks() {
@@ -25,9 +19,9 @@ export function ToolLooks() {
           testPrefix="photo-point-theme"
           options={[
             { id: 'auto', name: t('Как в приложении') },
-            ...photoPointThemes.map(id => ({
+            ...photoPointStyles.map(id => ({
               id,
-              name: t(photoPointNames[id]),
+              name: t(photoPointLooks[id].name),
               artwork: artwork(`photo-point-reference/${id}-sample`),
             })),
           ]}

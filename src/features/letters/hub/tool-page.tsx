@@ -3,7 +3,7 @@ import { useSocialRuntime } from '@/chat/letters/use-social-runtime';
 import { t } from '@/core/i18n/language';
 import { ActivityScreen } from '../../together/frame/activity-screen';
 import { useActivityAppearance } from '../../together/frame/activity-styles';
-import { usePhotoPointStyle } from '../../together/photo-point/look/appearance';
+import { usePhotoPointLook } from '../../together/photo-point/look/appearance';
 import { PhotoPointScreen } from '../../together/photo-point/look/surface';
 import { TogetherToolsRoom } from '../../together/room/tools-room';
 import type { DeckTool } from '../../together/tools/deck';
@@ -35,8 +35,8 @@ export function ToolPage({ tool, onBack, backRef, onExitToChat }: ToolPageProps)
 
 /** What the bar of the device is to look like above the page. */
 export function useToolBarStyle(tool: DeckTool): 'light-content' | 'dark-content' {
-  const photoPoint = usePhotoPointStyle();
+  const photoPoint = usePhotoPointLook();
   const activity = useActivityAppearance(tool === 'challenge' ? 'challenge' : 'surprise');
   if (tool !== 'point') return activity.barStyle;
-  return photoPoint.id === 'tracing' ? 'dark-content' : 'light-content';
+  return photoPoint.barStyle;
 }

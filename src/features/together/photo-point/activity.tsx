@@ -7,7 +7,7 @@ import type { ToolEntry } from '@/model/activities/packet-text';
 import { type PhotoPointPresentation, photoPointThreadEntries } from '@/model/activities/photo-point/presentation';
 import { ActivityStrip } from '../activity/activity-strip';
 import { useActivityItems } from '../activity/use-activity-items';
-import { usePhotoPointStyle } from './look/appearance';
+import { usePhotoPointLook } from './look/appearance';
 import { PhotoPointIcon } from './look/icon';
 import { photoPointCounts } from './texts/counts.words';
 import { photoPointSubject } from './thread-card';
@@ -33,14 +33,14 @@ export function PhotoPointNews({ chat, entries, threads, shown, onOpen }: PhotoP
 
 export function PhotoPointActivity({ items, onOpen }: Pick<ComponentProps<typeof ActivityStrip>, 'items' | 'onOpen'>) {
   const language = useLanguage();
-  const { paper, ink, line, blue } = usePhotoPointStyle();
+  const { paper, ink, line, accent } = usePhotoPointLook();
   const unread = items.reduce((sum, item) => sum + item.unread, 0);
   return (
     <ActivityStrip
       items={items}
       label={`${t('Покажи где')} · ${photoPointCounts(language, 0, 0, unread).updates}`}
-      art={<PhotoPointIcon name="pin" color={blue} />}
-      look={{ paper, ink, line, accent: blue }}
+      art={<PhotoPointIcon name="pin" color={accent} />}
+      look={{ paper, ink, line, accent }}
       onOpen={onOpen}
     />
   );

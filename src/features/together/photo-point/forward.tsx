@@ -1,21 +1,19 @@
 import { type ReactNode, useState } from 'react';
-import { Image, Pressable, StyleSheet, View } from 'react-native';
+import { Pressable, StyleSheet, View } from 'react-native';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import type { ToolEntry } from '@/model/activities/packet-text';
-import { artwork } from '@/platform/artwork';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { hintProps } from '@/ui/kit/controls/hint-props';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { useTask } from '@/ui/kit/hooks/use-task';
-import { Icon } from '@/ui/kit/icons/icon';
 import { Avatar } from '@/ui/kit/people/avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { toggleTogetherRecipient, validTogetherRecipients } from '../recipients/recipients';
 import { type TogetherSource, useTogetherSourceGetter, useTogetherSources } from '../recipients/sources';
 import { forwardPhotoOnly } from './forward-photo';
-import { type PhotoPointStyle, type PhotoPointTheme, photoPointSerif, usePhotoPointStyle } from './look/appearance';
+import { usePhotoPointLook } from './look/appearance';
 import { PhotoPointAction } from './look/controls';
 import { PhotoPointIcon } from './look/icon';
 import { PhotoPointSurface } from './look/surface';
@@ -30,8 +28,7 @@ type PhotoPointForwardProps = {
 
 /** Sends a photo that people ask about to another chat, and nothing of what they said. */
 export function PhotoPointForward({ entry, source, onClose }: PhotoPointForwardProps) {
-  const style = usePhotoPointStyle();
-  const look = looks[style.id];
+  const { forward: look, ink, muted, titleFont } = usePhotoPointLook();
   const chats = useTogetherSources();
   const currentChats = useTogetherSourceGetter();
   const [selected, select] = useState<readonly string[]>([]);
@@ -60,27 +57,24 @@ export function PhotoPointForward({ entry, source, onClose }: PhotoPointForwardP
     />
   );
   return (
-    <PhotoPointSurface stage="forward" title={title} busy={isBusy} onClose={onClose} backdrop={look.backdrop}>
+    <PhotoPointSurface stage="forward" title={title} busy={isBusy} onClose={onClose}>
       <View style={[styles.header, look.header]}>
         {look.headerArt}
         {/* Else a browser draws it below the picture. */}
-        <View>{look.lead(style)}</View>
+        <View>{look.tile ? <Tile {...look.tile}>{look.icon}</Tile> : look.icon}</View>
         <View style={styles.words}>
           <SectionText
             accessibilityRole="header"
             numberOfLines={1}
             adjustsFontSizeToFit
             minimumFontScale={0.76}
-            style={[
-              styles.title,
-              { color: style.ink, fontSize: uiSize(look.titleSize), fontFamily: photoPointSerif(style.id) },
-            ]}
+            style={[styles.title, { color: ink, fontSize: uiSize(look.titleSize), fontFamily: titleFont }]}
           >
             {title}
           </SectionText>
           <SectionText
             {...hintProps(t('В выбранный чат уйдёт только снимок. Отметки и комментарии останутся в обсуждении.'))}
-            style={{ color: style.muted }}
+            style={{ color: muted }}
           >
             {t('Без точек и комментариев.')}
           </SectionText>
@@ -89,25 +83,24 @@ export function PhotoPointForward({ entry, source, onClose }: PhotoPointForwardP
       {look.preview === 'above' && (
         <>
           {preview}
-          <SectionText style={[styles.heading, { color: style.ink }]}>{t('Кому отправить')}</SectionText>
+          <SectionText style={[styles.heading, { color: ink }]}>{t('Кому отправить')}</SectionText>
         </>
       )}
       {chats.map(chat => (
         <ChatRow
           key={chat.id}
           source={chat}
-          style={style}
           isChosen={selected.includes(chat.id)}
           isBusy={isBusy}
           onPress={() => select(toggleTogetherRecipient(selected, chat.id, false))}
         />
       ))}
       {!chats.length && (
-        <SectionText style={{ color: style.muted }}>{t('Здесь появятся доступные контакты и чаты.')}</SectionText>
+        <SectionText style={{ color: muted }}>{t('Здесь появятся доступные контакты и чаты.')}</SectionText>
       )}
       {look.preview === 'below' && preview}
       {error !== '' && (
-        <SectionText accessibilityRole="alert" style={{ color: style.ink }}>
+        <SectionText accessibilityRole="alert" style={{ color: ink }}>
           {t(error)}
         </SectionText>
       )}
@@ -125,17 +118,12 @@ export function PhotoPointForward({ entry, source, onClose }: PhotoPointForwardP
   );
 }
 
-type ChatRowProps = {
-  source: TogetherSource;
-  style: PhotoPointStyle;
-  isChosen: boolean;
-  isBusy: boolean;
-  onPress: () => void;
-};
+type ChatRowProps = { source: TogetherSource; isChosen: boolean; isBusy: boolean; onPress: () => void };
 
-function ChatRow({ source, style, isChosen, isBusy, onPress }: ChatRowProps) {
+function ChatRow({ source, isChosen, isBusy, onPress }: ChatRowProps) {
   const { id, name, writable } = source;
-  const look = looks[style.id];
+  const { forward: look, ink, accent, paper, line, selected, corner, titleFont } = usePhotoPointLook();
+  const { people } = look;
   const disabled = isBusy || !writable;
   return (
     <Pressable
@@ -148,27 +136,25 @@ function ChatRow({ source, style, isChosen, isBusy, onPress }: ChatRowProps) {
         styles.row,
         {
           minHeight: uiSize(look.rowHeight),
-          backgroundColor: isChosen ? style.selected : style.paper,
-          borderColor: isChosen ? style.blue : style.line,
-          borderRadius: style.radius,
+          backgroundColor: isChosen ? selected : paper,
+          borderWidth: isChosen ? look.line : 1,
+          borderColor: isChosen ? accent : line,
+          borderRadius: corner,
         },
-        isChosen && look.isOutlined && styles.outlined,
         !writable && styles.faded,
       ]}
     >
-      {look.faces ? <Faces source={source} {...look.faces} /> : <Sign source={source} style={style} />}
-      <SectionText style={[styles.name, { color: style.ink, fontFamily: photoPointSerif(style.id) }]}>
-        {name}
-      </SectionText>
-      {isChosen && <Mark style={style} />}
+      {'group' in people ? <Faces source={source} {...people} /> : <Sign source={source} ground={people.ground} />}
+      <SectionText style={[styles.name, { color: ink, fontFamily: titleFont }]}>{name}</SectionText>
+      {isChosen && <Mark />}
     </Pressable>
   );
 }
 
-type FaceSizes = { group: number; person: number };
+type FacesProps = { source: TogetherSource; group: number; person: number };
 
 /** Of a group those of two others. */
-function Faces({ source: { name, chat, participants }, group, person }: FaceSizes & { source: TogetherSource }) {
+function Faces({ source: { name, chat, participants }, group, person }: FacesProps) {
   const others = participants.filter(({ publicKey }) => publicKey !== chat.publicKey).slice(0, 2);
   if (!others.length) return <Avatar name={name} size={43} />;
   return others.map(({ publicKey, name: face, photo }) => (
@@ -176,109 +162,37 @@ function Faces({ source: { name, chat, participants }, group, person }: FaceSize
   ));
 }
 
-function Sign({ source: { chat }, style: { id, ink } }: { source: TogetherSource; style: PhotoPointStyle }) {
-  return (
-    <View style={id === 'tracing' && [styles.tile, styles.round, { backgroundColor: '#e8e0ec' }]}>
-      <PhotoPointIcon name={chat.summary ? 'people' : 'person'} color={ink} />
+function Sign({ source: { chat }, ground }: { source: TogetherSource; ground: string | undefined }) {
+  const { ink } = usePhotoPointLook();
+  const icon = <PhotoPointIcon name={chat.summary ? 'people' : 'person'} color={ink} />;
+  return ground ? (
+    <Tile ground={ground} corner={26}>
+      {icon}
+    </Tile>
+  ) : (
+    <View>{icon}</View>
+  );
+}
+
+function Mark() {
+  const { forward: look, accent, onAccent } = usePhotoPointLook();
+  const { mark } = look;
+  return mark === 'ring' ? (
+    <View style={[styles.mark, styles.ring, { borderColor: accent }]}>
+      <View style={[styles.dot, { backgroundColor: accent }]} />
+    </View>
+  ) : (
+    <View style={[styles.mark, { backgroundColor: mark.ground, borderRadius: uiSize(mark.corner) }]}>
+      <SectionText style={{ color: onAccent }}>✓</SectionText>
     </View>
   );
 }
 
-function Mark({ style: { id, blue, white } }: { style: PhotoPointStyle }) {
-  if (id === 'lightbox') {
-    return (
-      <View style={[styles.mark, styles.round, { borderWidth: 2, borderColor: blue }]}>
-        <View style={[styles.dot, { backgroundColor: blue }]} />
-      </View>
-    );
-  }
-  const backgroundColor = id === 'workshop' ? '#e76a0b' : blue;
-  return (
-    <View style={[styles.mark, id === 'tracing' && styles.round, { backgroundColor }]}>
-      <SectionText style={{ color: white }}>✓</SectionText>
-    </View>
-  );
+type TileProps = { ground: string; corner: number; children: ReactNode };
+
+function Tile({ ground, corner, children }: TileProps) {
+  return <View style={[styles.tile, { borderRadius: uiSize(corner), backgroundColor: ground }]}>{children}</View>;
 }
-
-/** Where the looks differ. */
-type ForwardLook = {
-  titleSize: number;
-  rowHeight: number;
-  /** Beside the title. */
-  lead: (style: PhotoPointStyle) => ReactNode;
-  header?: object;
-  /** Behind the title. */
-  headerArt?: ReactNode;
-  /** Behind the page. */
-  backdrop?: ReactNode;
-  /** Above the button. */
-  footArt?: ReactNode;
-  /** Where the photo stands among the chats; without it there is none. */
-  preview?: 'above' | 'below';
-  /** How large people are drawn; a sign takes their place. */
-  faces?: FaceSizes;
-  isOutlined?: boolean;
-};
-
-const art = (name: string) => artwork(`photo-point-reference/${name}`);
-const tile = (children: ReactNode, more: object) => <View style={[styles.tile, more]}>{children}</View>;
-
-const looks: { [theme in PhotoPointTheme]: ForwardLook } = {
-  field: {
-    titleSize: 22,
-    rowHeight: 71,
-    get backdrop() {
-      return <Image source={art('field-outcome-backdrop')} resizeMode="stretch" style={styles.whole} />;
-    },
-    get footArt() {
-      return <Image source={art('field-forward-grass')} resizeMode="contain" style={styles.grass} />;
-    },
-    header: { backgroundColor: '#f8edde8f', borderRadius: 12 },
-    lead: ({ ink }) => tile(<Icon name="forward" size={40} color={ink} />, { backgroundColor: '#ecdec8' }),
-    faces: { group: 39, person: 51 },
-  },
-  workshop: {
-    titleSize: 24,
-    rowHeight: 79,
-    get backdrop() {
-      return <Image source={art('workshop-forward-desk')} resizeMode="stretch" style={styles.desk} />;
-    },
-    lead: ({ blue }) =>
-      tile(<PhotoPointIcon name="send" size={32} color={blue} />, {
-        borderRadius: uiSize(33),
-        backgroundColor: '#fff9ee',
-      }),
-    faces: { group: 39, person: 55 },
-  },
-  lightbox: {
-    titleSize: 21,
-    rowHeight: 54,
-    get headerArt() {
-      return <Image source={art('lightbox-outcome-header')} resizeMode="stretch" style={styles.whole} />;
-    },
-    // There its picture has something to show.
-    header: { paddingRight: uiSize(62) },
-    lead: ({ blue }) => <PhotoPointIcon name="target" size={28} color={blue} />,
-    preview: 'above',
-    isOutlined: true,
-  },
-  tracing: {
-    titleSize: 24,
-    rowHeight: 64,
-    get headerArt() {
-      return <Image source={art('tracing-paper')} resizeMode="stretch" style={[styles.whole, { opacity: 0.55 }]} />;
-    },
-    header: {
-      borderWidth: 1,
-      borderColor: '#fbf6ffd9',
-      borderTopLeftRadius: 20,
-      borderBottomRightRadius: 32,
-      backgroundColor: '#f6eff6d9',
-    },
-    lead: ({ ink }) => <Icon name="forward" size={28} color={ink} />,
-    preview: 'below',
-  },
-};
 
 const styles = StyleSheet.create({
   header: {
@@ -289,17 +203,7 @@ const styles = StyleSheet.create({
     padding: uiSize(12),
     overflow: 'hidden',
   },
-  whole: { position: 'absolute', top: 0, left: 0, width: '100%', height: '100%' },
-  desk: { position: 'absolute', left: 0, bottom: uiSize(77), width: '100%', aspectRatio: 130 / 53 },
-  grass: { position: 'absolute', right: 0, bottom: uiSize(56), width: uiSize(159), height: uiSize(150) },
-  tile: {
-    width: uiSize(52),
-    height: uiSize(52),
-    alignItems: 'center',
-    justifyContent: 'center',
-    borderRadius: uiSize(10),
-  },
-  round: { borderRadius: uiSize(26) },
+  tile: { width: uiSize(52), height: uiSize(52), alignItems: 'center', justifyContent: 'center' },
   words: { flex: 1, gap: uiSize(3) },
   title: { fontWeight: '700' },
   heading: { fontSize: uiSize(16), fontWeight: '700' },
@@ -310,9 +214,7 @@ const styles = StyleSheet.create({
     alignItems: 'center',
     gap: uiSize(12),
     paddingHorizontal: uiSize(12),
-    borderWidth: 1,
   },
-  outlined: { borderWidth: 2 },
   faded: { opacity: 0.48 },
   name: { flex: 1, minWidth: 0, fontSize: uiSize(18), fontWeight: '700' },
   mark: {
@@ -320,8 +222,8 @@ const styles = StyleSheet.create({
     height: uiSize(26),
     alignItems: 'center',
     justifyContent: 'center',
-    borderRadius: uiSize(6),
   },
+  ring: { borderWidth: 2, borderRadius: uiSize(26) },
   dot: { width: uiSize(12), height: uiSize(12), borderRadius: uiSize(6) },
   end: { flexGrow: 1, justifyContent: 'flex-end', minHeight: uiSize(120) },
 });

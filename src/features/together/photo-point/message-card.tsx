@@ -6,7 +6,7 @@ import { useInnerPress } from '@/screens/media/playback/inner-press';
 import { CanOpenTools } from '@/screens/message/bubble/tool-message';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { usePhotoPointStyle } from './look/appearance';
+import { usePhotoPointLook } from './look/appearance';
 import { PhotoPointIcon } from './look/icon';
 import { photoPointCounts } from './texts/counts.words';
 
@@ -32,7 +32,7 @@ type PhotoPointMessageProps = {
 /** Stands below such a photo, and opens what people say about it. */
 export function PhotoPointMessage({ card, onPress, receipt }: PhotoPointMessageProps) {
   const language = useLanguage();
-  const { ink, blue, muted, button, white, paper } = usePhotoPointStyle();
+  const { ink, accent, muted, primary, onAccent, paper } = usePhotoPointLook();
   const press = useInnerPress(onPress);
   const disabled = !useContext(CanOpenTools);
   const { topic, points, replies, unread, finished, finalPoint } = card;
@@ -48,7 +48,7 @@ export function PhotoPointMessage({ card, onPress, receipt }: PhotoPointMessageP
       style={[styles.card, { backgroundColor: paper }, disabled && styles.faded]}
     >
       <View style={styles.row}>
-        <PhotoPointIcon name="layers" size={23} color={blue} />
+        <PhotoPointIcon name="layers" size={23} color={accent} />
         <SectionText style={[styles.title, { color: ink }]}>{t('Покажи где')}</SectionText>
       </View>
       <SectionText numberOfLines={3} style={[styles.topic, { color: ink }]}>
@@ -63,13 +63,13 @@ export function PhotoPointMessage({ card, onPress, receipt }: PhotoPointMessageP
             : `${points} · ${counts.replies}`}
         </SectionText>
         {!finished && receipt}
-        <View style={[styles.pill, { backgroundColor: button }]}>
+        <View style={[styles.pill, { backgroundColor: primary }]}>
           {(finished || unread > 0) && (
-            <SectionText style={[styles.news, { color: white }]}>
+            <SectionText style={[styles.news, { color: onAccent }]}>
               {unread > 0 ? counts.updates : t('Результат')}
             </SectionText>
           )}
-          <View style={[styles.chevron, { borderColor: white }]} />
+          <View style={[styles.chevron, { borderColor: onAccent }]} />
         </View>
       </View>
     </Pressable>

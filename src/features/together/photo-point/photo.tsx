@@ -9,13 +9,13 @@ import { usePictureOf } from '@/screens/message/media/loaded-media';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useMessageFile } from '../media/message-file';
-import { usePhotoPointStyle } from './look/appearance';
+import { usePhotoPointLook } from './look/appearance';
 
 type PhotoProps = { chat: OpenChat; message: AnyMessage; style?: StyleProp<ViewStyle>; testID?: string };
 
 /** The photo of a message, cropped to its frame. */
 export function Photo({ chat, message, style, testID }: PhotoProps) {
-  const { paper, muted } = usePhotoPointStyle();
+  const { paper, muted } = usePhotoPointLook();
   const { resource, error } = useMessageFile(chat, message);
   const picture = usePictureOf(resource, false);
   const [broken, setBroken] = useState<string>();

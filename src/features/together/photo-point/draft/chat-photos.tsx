@@ -6,7 +6,7 @@ import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
 import { useWindowSize } from '@/platform/window-frame';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointButton } from '../look/button';
 import { PhotoPointAction, Tick } from '../look/controls';
 import { PhotoPointIcon } from '../look/icon';
@@ -17,7 +17,7 @@ const MOST = 30;
 
 /** The last photos of the chat, the newest first: people can ask about those, too. */
 export function ChatPhotos({ entries, disabled, onChoose }: ChatPhotosProps) {
-  const { ink, blue, line, paper } = usePhotoPointStyle();
+  const { ink, accent, line, paper } = usePhotoPointLook();
   const { width, height } = useWindowSize();
   const [selected, select] = useState('');
   const chosen = entries.find(entry => entryKey(entry) === selected);
@@ -45,7 +45,10 @@ export function ChatPhotos({ entries, disabled, onChoose }: ChatPhotosProps) {
                 isSelected={isChosen}
                 disabled={disabled}
                 onPress={() => select(key)}
-                style={[styles.row, { height: rowHeight, borderColor: isChosen ? blue : line, backgroundColor: paper }]}
+                style={[
+                  styles.row,
+                  { height: rowHeight, borderColor: isChosen ? accent : line, backgroundColor: paper },
+                ]}
               >
                 {delivery?.preview ? (
                   <Image source={{ uri: delivery.preview }} resizeMode="cover" style={StyleSheet.absoluteFill} />

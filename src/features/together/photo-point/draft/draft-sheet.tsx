@@ -3,7 +3,7 @@ import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { isPaperLook, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointSurface } from '../look/surface';
 import { PhotoPointStationery } from '../look/texture';
 import { PhotoPointCamera } from '../photo/camera';
@@ -37,8 +37,9 @@ type DraftPageProps = Pick<PhotoPointDraftSheetProps, 'recipientName' | 'entries
   draft: DraftControl;
 };
 
+/** The page of such a question, as far as it has come. */
 export function DraftPage({ draft, recipientName, entries, onExisting }: DraftPageProps) {
-  const { id } = usePhotoPointStyle();
+  const look = usePhotoPointLook();
   const { page, overlay, failure, photos, isSaved, doing, point, looked, back } = draft;
   if (page === 'camera') {
     return (
@@ -56,21 +57,20 @@ export function DraftPage({ draft, recipientName, entries, onExisting }: DraftPa
 
   const isEditing = page === 'photo' && !failure;
   const isComparing = isEditing && photos.length > 1;
-  const isLightbox = id === 'lightbox';
+  const { question } = look.source;
+  const ownSubtitle = page !== 'sources' ? look.draft.subtitle : question.isInStrip && question.says;
   const subtitle = isComparing
-    ? t('Сопоставьте нужное место на двух снимках.')
+    ? 'Сопоставьте нужное место на двух снимках.'
     : page === 'chat'
-      ? t('Выберите фото из переписки.')
-      : isLightbox
-        ? t(page === 'sources' ? 'Откуда взять фото?' : 'Отметьте нужное место на фото и добавьте комментарий.')
-        : undefined;
+      ? 'Выберите фото из переписки.'
+      : ownSubtitle;
   const layer = isEditing && overlay;
   return (
     <PhotoPointSurface
-      title={t(isComparing ? 'Сравнить с фото' : page === 'chat' && !isLightbox ? 'Фото из чата' : 'Покажи где')}
-      subtitle={subtitle}
+      title={t(isComparing ? 'Сравнить с фото' : page === 'chat' ? look.source.chatTitle : 'Покажи где')}
+      subtitle={subtitle ? t(subtitle) : undefined}
       stage={isComparing ? 'comparison' : isEditing ? 'editor' : 'source'}
-      isSheet={page === 'sources' && !failure && (id === 'workshop' || id === 'tracing')}
+      isSheet={page === 'sources' && !failure && look.source.place !== 'page'}
       busy={doing === 'sending'}
       onMenu={isEditing ? draft.toggleOptions : undefined}
       onUndo={isEditing && point && !isSaved ? () => draft.place(undefined) : undefined}
@@ -88,8 +88,8 @@ export function DraftPage({ draft, recipientName, entries, onExisting }: DraftPa
       onOverlayClose={() => draft.show(undefined)}
       onClose={back}
     >
-      <View style={[styles.page, isPaperLook(id) && styles.paper]}>
-        {isPaperLook(id) && !isComparing && <PhotoPointStationery hasGrass={!isEditing} />}
+      <View style={[styles.page, look.sheet && styles.paper]}>
+        {!isComparing && <PhotoPointStationery>{!isEditing && look.sheet?.list}</PhotoPointStationery>}
         {failure ? (
           <PhotoPointUnavailablePanel
             title={isCameraFailure(failure.text) ? t('Нет доступа к камере') : undefined}

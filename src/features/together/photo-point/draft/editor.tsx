@@ -2,7 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { isPaperLook, type PhotoPointTheme, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointButton } from '../look/button';
 import { PhotoPointAction, PhotoPointFrame, PhotoPointPanel } from '../look/controls';
 import { PhotoPointCanvas, type PhotoPointCanvasProps } from '../photo/canvas';
@@ -27,14 +27,15 @@ export function draftCanvas(draft: DraftControl, slot: Slot): PhotoPointCanvasPr
   };
 }
 
-/** How wide the frame of the photo is for its height, where it doesn't show all of it. */
-const aspects: { [theme in PhotoPointTheme]?: number } = { field: 1.29, tracing: 1.39 };
-
 /** The photo, and what is asked about it. */
 export function DraftEditor({ draft }: { draft: DraftControl }) {
-  const { id } = usePhotoPointStyle();
+  const {
+    draft: look,
+    photo: { aspects },
+  } = usePhotoPointLook();
   const { photos, point, doing, isSaved, isReady, canSend, error } = draft;
   const isComparing = photos.length > 1;
+  const canTakeBack = !!point && !isComparing && !isSaved;
   const takeBack = { label: t('Убрать отметку'), icon: 'undo' as const, run: () => draft.place(undefined) };
   return (
     <>
@@ -43,12 +44,12 @@ export function DraftEditor({ draft }: { draft: DraftControl }) {
           <PhotoPointFrame key={url}>
             <PhotoPointCanvas
               {...draftCanvas(draft, slot as Slot)}
-              aspect={isComparing ? (id === 'field' ? 1.82 : 2.02) : aspects[id]}
+              aspect={isComparing ? aspects.compared : aspects.asked}
               maxHeight={isComparing ? 237 : 410}
-              action={id === 'workshop' && point && !isComparing && !isSaved ? takeBack : undefined}
-              onExpand={isPaperLook(id) || doing ? undefined : () => draft.show('photo', slot as Slot)}
+              action={canTakeBack && look.undo.includes('photo') ? takeBack : undefined}
+              onExpand={look.enlarge === 'photo' && !doing ? () => draft.show('photo', slot as Slot) : undefined}
             />
-            {isComparing && <PhotoTag text={tagOf(id, slot)} />}
+            {isComparing && <PhotoTag text={look.photos ? t(look.photos[slot as Slot]) : `${t('Фото')} ${slot + 1}`} />}
           </PhotoPointFrame>
         ))}
       </View>
@@ -58,7 +59,7 @@ export function DraftEditor({ draft }: { draft: DraftControl }) {
       <PhotoPointError id="photo-point-draft-error" text={error} />
       {doing === 'picking' && <PhotoPointNote id="photo-point-picking" text="Готовим фото…" />}
       <View style={styles.actions}>
-        {(id === 'lightbox' || id === 'field') && point && !isComparing && !isSaved && (
+        {canTakeBack && look.undo.includes('page') && (
           <PhotoPointAction
             id="photo-point-add"
             label={t('Убрать отметку')}
@@ -70,7 +71,7 @@ export function DraftEditor({ draft }: { draft: DraftControl }) {
         <PhotoPointAction
           id="photo-point-draft-send"
           label={t(isSaved ? 'Повторить' : 'Отправить')}
-          icon={isPaperLook(id) ? 'send' : undefined}
+          icon={look.sendIcon}
           primary
           disabled={!canSend}
           run={draft.send}
@@ -81,27 +82,23 @@ export function DraftEditor({ draft }: { draft: DraftControl }) {
   );
 }
 
-function tagOf(id: PhotoPointTheme, slot: number): string {
-  if (isPaperLook(id)) return `${t('Фото')} ${slot + 1}`;
-  return t(slot ? 'Пример' : 'Моё фото');
-}
-
 /** Says which of two photos this is. */
 export function PhotoTag({ text }: { text: string }) {
-  const { ink, paper } = usePhotoPointStyle();
+  const { ink, paper } = usePhotoPointLook();
   return <SectionText style={[styles.tag, { color: ink, backgroundColor: paper }]}>{text}</SectionText>;
 }
 
 function QuestionField({ draft }: { draft: DraftControl }) {
-  const { id, ink, muted, line, paper } = usePhotoPointStyle();
+  const { draft: look, ink, muted, line, paper } = usePhotoPointLook();
   const { photos, point, text, isSaved, doing, write } = draft;
   const photo = photos.length > 1 ? ` · ${t('Фото')} ${(point?.photo ?? 0) + 1}` : '';
   const isFixed = isSaved || !!doing;
+  const isPointNamed = photo !== '' || look.question === 'point';
   return (
     <PhotoPointPanel id="photo-point-draft-comment">
       <PhotoPointQuestionHeading
-        label={photo || id === 'tracing' ? `${t('Точка №{0}', [1])}${photo}` : t('Комментарий к')}
-        number={photo || id === 'tracing' ? undefined : 1}
+        label={isPointNamed ? `${t('Точка №{0}', [1])}${photo}` : t('Комментарий к')}
+        number={isPointNamed ? undefined : 1}
       />
       <View style={[styles.field, { borderColor: line, backgroundColor: paper }]}>
         <SectionTextInput

@@ -2,18 +2,14 @@ import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 
 /** What went wrong, in Russian. */
 export function PhotoPointError({ id, text }: { id: string; text: string }) {
-  const { id: theme } = usePhotoPointStyle();
+  const { alarm } = usePhotoPointLook();
   if (!text) return null;
   return (
-    <SectionText
-      testID={id}
-      accessibilityRole="alert"
-      style={[styles.text, { color: theme === 'lightbox' ? '#ff9d98' : '#b3261e' }]}
-    >
+    <SectionText testID={id} accessibilityRole="alert" style={[styles.text, { color: alarm }]}>
       {t(text)}
     </SectionText>
   );
@@ -21,7 +17,7 @@ export function PhotoPointError({ id, text }: { id: string; text: string }) {
 
 /** What goes on, or what can be done. */
 export function PhotoPointNote({ id, text }: { id?: string; text: string }) {
-  const { muted } = usePhotoPointStyle();
+  const { muted } = usePhotoPointLook();
   return (
     <SectionText testID={id} aria-live="polite" style={[styles.text, { color: muted }]}>
       {t(text)}

@@ -3,14 +3,14 @@ import { t } from '@/core/i18n/language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
-import { isPaperLook, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointAction, PhotoPointPanel } from '../look/controls';
 import { TopicField } from '../look/topic-field';
 import type { DraftControl, Slot } from './use-draft';
 
 /** What else can be done with the photo. */
 export function DraftOptions({ draft }: { draft: DraftControl }) {
-  const { id, ink } = usePhotoPointStyle();
+  const { draft: look, ink } = usePhotoPointLook();
   const { photos, point, doing, isSaved, isReady, ready, topic, show } = draft;
   const isBusy = !!doing;
   return (
@@ -23,7 +23,7 @@ export function DraftOptions({ draft }: { draft: DraftControl }) {
       />
       <PhotoPointPanel style={styles.menu}>
         <ScrollView keyboardShouldPersistTaps="handled" contentContainerStyle={styles.items}>
-          {isPaperLook(id) &&
+          {look.enlarge === 'menu' &&
             photos.map(({ url }, slot) => (
               <PhotoPointAction
                 key={url}
@@ -61,7 +61,7 @@ export function DraftOptions({ draft }: { draft: DraftControl }) {
               run={draft.compare}
             />
           )}
-          {id === 'tracing' && !isSaved && (
+          {look.undo.includes('menu') && !isSaved && (
             <PhotoPointAction
               id="photo-point-add"
               label={t('Убрать отметку')}

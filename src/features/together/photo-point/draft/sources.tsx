@@ -5,7 +5,7 @@ import { useInsets } from '@/platform/window-frame';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointAction, PhotoPointChoice, PhotoPointPanel } from '../look/controls';
 import { PhotoPointError, PhotoPointNote } from './notices';
 import type { DraftControl, PhotoSource } from './use-draft';
@@ -20,20 +20,19 @@ type PhotoSourcesProps = { draft: DraftControl; recipientName: string /** The ch
 
 /** Where people say from where the photo comes. */
 export function PhotoSources({ draft, recipientName, hasPhotos }: PhotoSourcesProps) {
-  const { id, ink, muted } = usePhotoPointStyle();
+  const { source: look, ink, muted, titleFont } = usePhotoPointLook();
   const insets = useInsets();
   const { doing, isSaved, error, choose } = draft;
   const [selected, select] = useState<PhotoSource>('camera');
-  // There a press only chooses.
-  const isTwoSteps = id === 'lightbox';
+  const { place, question, isTwoSteps } = look;
   const isCalling = useCallBusy();
   const isOff = (source: PhotoSource) =>
     !!doing || isSaved || (source === 'chat' && !hasPhotos) || (source === 'camera' && isCalling);
   const content = (
     <>
-      {!isTwoSteps && (
-        <SectionText accessibilityRole="header" style={[styles.title, { color: ink, fontFamily: photoPointSerif(id) }]}>
-          {t(id === 'workshop' ? 'Выберите источник фото' : 'Откуда взять фото?')}
+      {!question.isInStrip && (
+        <SectionText accessibilityRole="header" style={[styles.title, { color: ink, fontFamily: titleFont }]}>
+          {t(question.says)}
         </SectionText>
       )}
       {(Object.keys(sources) as PhotoSource[]).map(source => (
@@ -44,6 +43,7 @@ export function PhotoSources({ draft, recipientName, hasPhotos }: PhotoSourcesPr
           hint={t(sources[source].hint)}
           icon={source}
           disabled={isOff(source)}
+          hasRing={isTwoSteps}
           selected={isTwoSteps && source === selected}
           run={() => (isTwoSteps ? select(source) : choose(source))}
         />
@@ -62,7 +62,7 @@ export function PhotoSources({ draft, recipientName, hasPhotos }: PhotoSourcesPr
       <PhotoPointError id="photo-point-draft-error" text={error} />
     </>
   );
-  if (id !== 'workshop') return <View style={styles.list}>{content}</View>;
+  if (place !== 'overLobby') return <View style={styles.list}>{content}</View>;
   return (
     <PhotoPointPanel style={[styles.sheet, { paddingBottom: insets.bottom + uiSize(16) }]}>
       <View style={styles.grab} />

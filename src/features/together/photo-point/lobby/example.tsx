@@ -4,7 +4,8 @@ import type { PhotoPoint } from '@/core/formats/photo-point';
 import { t } from '@/core/i18n/language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { photoPointArt, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
+import { photoPointArt } from '../look/art';
 import { PhotoPointPanel } from '../look/controls';
 import { PhotoPointCanvas } from '../photo/canvas';
 
@@ -13,7 +14,7 @@ let tried: PhotoPoint = { x: 0.57, y: 0.75 };
 
 /** A photo on which people can try how a point is put. */
 export function Example() {
-  const { id, ink, muted } = usePhotoPointStyle();
+  const { id, ink, muted } = usePhotoPointLook();
   const [point, setPoint] = useState(tried);
   return (
     <PhotoPointPanel>

@@ -2,44 +2,37 @@ import { StyleSheet, View } from 'react-native';
 import { Path, Svg } from 'react-native-svg';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { photoPointSerif, usePhotoPointStyle } from '../look/appearance';
-import { StretchedArt } from '../look/texture';
+import { usePhotoPointLook } from '../look/appearance';
+import { StretchedArt } from '../look/art';
 import { PhotoPointTitle } from '../look/title';
 
 type PhotoPointLobbyHeadingProps = { title: string; subtitle?: string | undefined };
 
 /** The heading of the page on which people begin. Each look writes it on an object of its own. */
 export function PhotoPointLobbyHeading({ title, subtitle }: PhotoPointLobbyHeadingProps) {
-  const { id, ink, line } = usePhotoPointStyle();
-  if (id === 'lightbox') return <PhotoPointTitle isLarge title={title} subtitle={subtitle} />;
-  const color = { color: ink };
-  const below = subtitle && (
-    <SectionText style={[styles.subtitle, color, id === 'field' && styles.centred]}>{subtitle}</SectionText>
-  );
-  if (id === 'field') {
+  const { lobby, ink, line, titleFont } = usePhotoPointLook();
+  const { heading } = lobby;
+  if (heading === 'strip') return <PhotoPointTitle isLarge title={title} subtitle={subtitle} />;
+  const type = [styles.title, { color: ink, fontFamily: titleFont }];
+  const below = subtitle && <SectionText style={[styles.subtitle, { color: ink }]}>{subtitle}</SectionText>;
+  if (heading === 'map') {
     return (
-      <View style={[styles.field, { borderColor: line }]}>
-        <View style={styles.label}>
-          <StretchedArt name="field-lobby-label" />
-          <SectionText
-            accessibilityRole="header"
-            numberOfLines={1}
-            adjustsFontSizeToFit
-            minimumFontScale={0.78}
-            style={[styles.title, color, { fontFamily: photoPointSerif(id) }]}
-          >
+      <View style={[styles.map, { borderColor: line }]}>
+        <PinnedMap />
+        <View style={styles.words}>
+          <SectionText accessibilityRole="header" style={type}>
             {title}
           </SectionText>
+          {below}
         </View>
-        {below}
       </View>
     );
   }
-  if (id === 'tracing') {
+  if ('folder' in heading) {
     return (
       <View style={[styles.folder, { minHeight: uiSize(subtitle ? 143 : 90) }]}>
-        <StretchedArt name="tracing-lobby-heading" />
-        <SectionText accessibilityRole="header" style={[styles.title, color]}>
+        <StretchedArt name={heading.folder} />
+        <SectionText accessibilityRole="header" style={type}>
           {title}
         </SectionText>
         {below}
@@ -47,14 +40,20 @@ export function PhotoPointLobbyHeading({ title, subtitle }: PhotoPointLobbyHeadi
     );
   }
   return (
-    <View style={[styles.workshop, { borderColor: line }]}>
-      <PinnedMap />
-      <View style={styles.words}>
-        <SectionText accessibilityRole="header" style={[styles.title, color]}>
+    <View style={[styles.labelled, { borderColor: line }]}>
+      <View style={styles.label}>
+        <StretchedArt name={heading.label} />
+        <SectionText
+          accessibilityRole="header"
+          numberOfLines={1}
+          adjustsFontSizeToFit
+          minimumFontScale={0.78}
+          style={type}
+        >
           {title}
         </SectionText>
-        {below}
       </View>
+      {subtitle && <SectionText style={[styles.subtitle, styles.centred, { color: ink }]}>{subtitle}</SectionText>}
     </View>
   );
 }
@@ -77,12 +76,7 @@ function PinnedMap() {
 const styles = StyleSheet.create({
   title: { fontSize: uiSize(27), fontWeight: '800' },
   subtitle: { fontSize: uiSize(16), lineHeight: uiSize(21) },
-  // A sprig hangs down beside it.
-  centred: { textAlign: 'center', paddingHorizontal: uiSize(36) },
-  field: { alignItems: 'center', gap: uiSize(8), paddingBottom: uiSize(10), borderBottomWidth: 1 },
-  label: { width: '96%', minHeight: uiSize(78), justifyContent: 'center', alignItems: 'center', padding: uiSize(14) },
-  folder: { justifyContent: 'center', gap: uiSize(5), paddingTop: uiSize(26), paddingHorizontal: uiSize(22) },
-  workshop: {
+  map: {
     flexDirection: 'row',
     alignItems: 'center',
     gap: uiSize(12),
@@ -90,4 +84,9 @@ const styles = StyleSheet.create({
     borderBottomWidth: 1,
   },
   words: { flex: 1, gap: uiSize(3) },
+  folder: { justifyContent: 'center', gap: uiSize(5), paddingTop: uiSize(26), paddingHorizontal: uiSize(22) },
+  labelled: { alignItems: 'center', gap: uiSize(8), paddingBottom: uiSize(10), borderBottomWidth: 1 },
+  label: { width: '96%', minHeight: uiSize(78), justifyContent: 'center', alignItems: 'center', padding: uiSize(14) },
+  // Something may hang down beside it.
+  centred: { textAlign: 'center', paddingHorizontal: uiSize(36) },
 });

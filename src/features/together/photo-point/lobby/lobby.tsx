@@ -9,20 +9,16 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import type { TogetherSource } from '../../recipients/sources';
 import { PhotoPointError } from '../draft/notices';
-import {
-  isPaperLook,
-  type PhotoPointTheme,
-  photoPointArt,
-  photoPointSerif,
-  usePhotoPointStyle,
-} from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
+import { photoPointArt, StretchedArt } from '../look/art';
 import { PhotoPointButton } from '../look/button';
 import { PhotoPointAction, PhotoPointChoice, PhotoPointPanel } from '../look/controls';
 import { PhotoPointIcon } from '../look/icon';
 import { usePhotoPointBack } from '../look/surface';
-import { BINDING, PhotoPointStationery, StretchedArt } from '../look/texture';
+import { PhotoPointStationery } from '../look/texture';
+import type { Audience, LobbyLook } from '../looks/page-looks';
 import { countedRecipients } from '../texts/counts.words';
-import { type Audience, audiences, photoOfSource } from './audiences';
+import { audiences, photoOfSource } from './audiences';
 import { Example } from './example';
 import { PhotoPointLobbyHeading } from './heading';
 import { RecipientEditor } from './recipient-editor';
@@ -42,17 +38,10 @@ export type PhotoPointLobbyProps = {
   children?: ReactNode;
 };
 
-const intros: { readonly [theme in PhotoPointTheme]: string } = {
-  workshop: 'Отметьте на фото нужное место и отправьте близким.',
-  lightbox: 'Отметьте на фото нужное место и отправьте близким.',
-  tracing: 'Отметьте на фото нужное место и отправьте выбранным людям.',
-  field: 'Отправьте фото и отметьте на нём нужное место.',
-};
-
 /** Where people choose who sees a photo, and can try how it works. */
 export function PhotoPointLobby(props: PhotoPointLobbyProps) {
-  const { title, choices, selected, onChange, disabled, pending, error, canNext, onNext, children } = props;
-  const { id, ink } = usePhotoPointStyle();
+  const { choices, selected, onChange, disabled, pending, error, canNext, onNext, children } = props;
+  const { lobby, sheet, ink, titleFont } = usePhotoPointLook();
   const [edited, edit] = useState<Audience>();
   /** One contact was chosen among “several”: it stays that. */
   const [isMany, setMany] = useState(false);
@@ -83,23 +72,26 @@ export function PhotoPointLobby(props: PhotoPointLobbyProps) {
   };
   const hasContact = writable.some(({ chat }) => !chat.summary);
   const hasGroup = writable.some(({ chat }) => chat.summary);
-  const heading = (
-    <PhotoPointLobbyHeading
-      title={id === 'field' && !edited ? t('Полевой блокнот') : title}
-      subtitle={edited ? undefined : t(intros[id])}
-    />
+  const heading = edited ? (
+    <PhotoPointLobbyHeading title={props.title} />
+  ) : (
+    <PhotoPointLobbyHeading title={lobby.title ? t(lobby.title) : props.title} subtitle={t(lobby.intro)} />
   );
+  const isHeadingAbove = lobby.heading === 'strip';
   return (
-    <View testID={`photo-point-lobby-${id}`} style={styles.fill}>
+    <View testID="photo-point-lobby" style={styles.fill}>
       <ServiceScrollView
         keyboardShouldPersistTaps="handled"
-        contentContainerStyle={[styles.page, id === 'field' && styles.bound]}
+        contentContainerStyle={[styles.page, { paddingLeft: uiSize(SIDE + lobby.binding) }]}
       >
-        {id === 'workshop' && <WorkshopSign />}
-        {id === 'lightbox' && heading}
-        <PhotoPointPanel style={[styles.panel, isPaperLook(id) && styles.sheet]}>
-          <PhotoPointStationery hasGrass={edited === 'many'} hasSprig={!edited} />
-          {id !== 'lightbox' && heading}
+        {lobby.sign && <Sign {...lobby.sign} />}
+        {isHeadingAbove && heading}
+        <PhotoPointPanel style={[styles.panel, sheet && styles.sheet]}>
+          <PhotoPointStationery>
+            {!edited && sheet?.lobby}
+            {edited === 'many' && sheet?.list}
+          </PhotoPointStationery>
+          {!isHeadingAbove && heading}
           {edited ? (
             <RecipientEditor
               key={edited}
@@ -115,9 +107,9 @@ export function PhotoPointLobby(props: PhotoPointLobbyProps) {
               <View style={styles.row}>
                 <SectionText
                   accessibilityRole="header"
-                  style={[styles.question, { color: ink, fontFamily: photoPointSerif(id) }]}
+                  style={[styles.question, { color: ink, fontFamily: titleFont }]}
                 >
-                  {t(id === 'field' ? 'Кому показать?' : 'Кому отправить?')}
+                  {t(lobby.question)}
                 </SectionText>
                 <PhotoPointButton
                   id="photo-point-example"
@@ -134,10 +126,10 @@ export function PhotoPointLobby(props: PhotoPointLobbyProps) {
                   key={each}
                   id={`photo-point-audience-${each}`}
                   label={t(audiences[each].label)}
-                  hint={t(audiences[each].hints[id])}
+                  hint={t(lobby.hints[each])}
                   icon={audiences[each].icon}
                   selected={each === audience}
-                  radio={id === 'tracing'}
+                  hasRing={lobby.hasRings}
                   disabled={disabled || !(each === 'group' ? hasGroup : hasContact)}
                   run={() => open(each)}
                 />
@@ -168,13 +160,12 @@ export function PhotoPointLobby(props: PhotoPointLobbyProps) {
   );
 }
 
-/** Hangs over the table of the workshop. */
-function WorkshopSign() {
+function Sign({ says, ink, art, object }: NonNullable<LobbyLook['sign']>) {
   return (
     <View style={styles.sign}>
-      <StretchedArt name="workshop-lobby-tag" />
-      <Image source={photoPointArt('workshop-lobby-tools')} style={styles.tools} />
-      <SectionText style={styles.workshop}>{t('Мастерская')}</SectionText>
+      <StretchedArt name={art} />
+      <Image source={photoPointArt(object)} style={styles.object} />
+      <SectionText style={[styles.name, { color: ink }]}>{t(says)}</SectionText>
     </View>
   );
 }
@@ -184,7 +175,7 @@ type SummaryProps = { recipients: readonly TogetherSource[]; disabled: boolean; 
 /** Who has been chosen. */
 function Summary({ recipients, disabled, onPress }: SummaryProps) {
   const language = useLanguage();
-  const { ink, muted } = usePhotoPointStyle();
+  const { ink, muted } = usePhotoPointLook();
   const count = countedRecipients(language, recipients.length);
   const text = recipients.length === 1 ? recipients[0]!.name : recipients.length ? count : t('Выберите получателей');
   return (
@@ -206,10 +197,11 @@ function Summary({ recipients, disabled, onPress }: SummaryProps) {
   );
 }
 
+const SIDE = 12;
+
 const styles = StyleSheet.create({
   fill: { flex: 1 },
-  page: { flexGrow: 1, gap: uiSize(12), padding: uiSize(12) },
-  bound: { paddingLeft: uiSize(12) + BINDING },
+  page: { flexGrow: 1, gap: uiSize(12), padding: uiSize(SIDE) },
   panel: { gap: uiSize(12) },
   sheet: { flexGrow: 1, padding: uiSize(14), paddingBottom: uiSize(60) },
   sign: {
@@ -223,8 +215,8 @@ const styles = StyleSheet.create({
     paddingTop: uiSize(4),
     paddingHorizontal: uiSize(12),
   },
-  tools: { width: uiSize(28), height: uiSize(28) },
-  workshop: { fontSize: uiSize(16), fontWeight: '800', color: '#392109' },
+  object: { width: uiSize(28), height: uiSize(28) },
+  name: { fontSize: uiSize(16), fontWeight: '800' },
   row: { flexDirection: 'row', alignItems: 'center' },
   question: { flex: 1, fontSize: uiSize(19), fontWeight: '800' },
   help: { fontSize: uiSize(21), fontWeight: '800' },

@@ -6,11 +6,12 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { toggleTogetherRecipient } from '../../recipients/recipients';
 import type { TogetherSource } from '../../recipients/sources';
-import { isPaperLook, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointButton } from '../look/button';
 import { PhotoPointAction, Tick } from '../look/controls';
 import { PhotoPointIcon, type PhotoPointIconName } from '../look/icon';
-import { type Audience, audiences, photoOfSource } from './audiences';
+import type { Audience } from '../looks/page-looks';
+import { audiences, photoOfSource } from './audiences';
 
 /** A room has no more. */
 const MOST = 99;
@@ -27,7 +28,7 @@ type RecipientEditorProps = {
 /** The contacts or the groups, of which one is chosen at once, and several are looked through once more. */
 export function RecipientEditor(props: RecipientEditorProps) {
   const { audience, choices, recipients, disabled, onApply, onCancel } = props;
-  const { id, ink, muted } = usePhotoPointStyle();
+  const { lobby, ink, muted, titleFont } = usePhotoPointLook();
   const isGroup = audience === 'group';
   const isMany = audience === 'many';
   const fitting = choices.filter(({ chat }) => !!chat.summary === isGroup);
@@ -43,7 +44,7 @@ export function RecipientEditor(props: RecipientEditorProps) {
   return (
     <>
       <View style={styles.head}>
-        <SectionText accessibilityRole="header" style={[styles.title, { color: ink, fontFamily: photoPointSerif(id) }]}>
+        <SectionText accessibilityRole="header" style={[styles.title, { color: ink, fontFamily: titleFont }]}>
           {t(isMany ? 'Кто увидит фото?' : audiences[audience].label)}
         </SectionText>
         {!isListing && (
@@ -55,11 +56,7 @@ export function RecipientEditor(props: RecipientEditorProps) {
           <SectionText style={[styles.cross, { color: ink }]}>×</SectionText>
         </PhotoPointButton>
       </View>
-      {!isListing && isPaperLook(id) && (
-        <SectionText style={{ color: muted }}>
-          {t(id === 'field' ? 'Выберите участников обсуждения.' : 'Выберите участников, которым отправить карточку.')}
-        </SectionText>
-      )}
+      {!isListing && lobby.review && <SectionText style={{ color: muted }}>{t(lobby.review)}</SectionText>}
       <View testID={isGroup ? 'together-group-choices' : 'together-contact-choices'} style={styles.list}>
         {rows.map(choice => (
           <Recipient
@@ -109,7 +106,7 @@ type RecipientProps = {
 };
 
 function Recipient({ source, isChosen, isMany, disabled, onPress }: RecipientProps) {
-  const { ink, blue, line, paper, selected } = usePhotoPointStyle();
+  const { ink, accent, line, paper, selected } = usePhotoPointLook();
   return (
     <PhotoPointButton
       id={`together-recipient-${source.id}`}
@@ -118,7 +115,7 @@ function Recipient({ source, isChosen, isMany, disabled, onPress }: RecipientPro
       isSelected={isChosen}
       disabled={disabled}
       onPress={onPress}
-      style={[styles.row, { borderColor: isChosen ? blue : line, backgroundColor: isChosen ? selected : paper }]}
+      style={[styles.row, { borderColor: isChosen ? accent : line, backgroundColor: isChosen ? selected : paper }]}
     >
       <Avatar name={source.name} photo={photoOfSource(source)} size={uiSize(34)} />
       <SectionText numberOfLines={2} style={[styles.name, { color: ink }]}>
@@ -130,10 +127,10 @@ function Recipient({ source, isChosen, isMany, disabled, onPress }: RecipientPro
 }
 
 function Fact({ icon, text }: { icon: PhotoPointIconName; text: string }) {
-  const { ink, blue } = usePhotoPointStyle();
+  const { ink, accent } = usePhotoPointLook();
   return (
     <View style={styles.fact}>
-      <PhotoPointIcon name={icon} color={blue} />
+      <PhotoPointIcon name={icon} color={accent} />
       <SectionText style={[styles.name, { color: ink }]}>{text}</SectionText>
     </View>
   );

@@ -2,10 +2,11 @@ import type { ReactNode } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { type PhotoPointTheme, photoPointSerif, usePhotoPointStyle } from './appearance';
+import { usePhotoPointLook } from './appearance';
+import { StretchedArt } from './art';
 import { PhotoPointButton, type PhotoPointButtonProps } from './button';
 import { PhotoPointIcon, type PhotoPointIconName } from './icon';
-import { PhotoPointTexture, StretchedArt } from './texture';
+import { PhotoPointTexture } from './texture';
 
 type PhotoPointActionProps = Pick<PhotoPointButtonProps, 'id' | 'label' | 'disabled' | 'style'> & {
   run: () => void;
@@ -16,13 +17,6 @@ type PhotoPointActionProps = Pick<PhotoPointButtonProps, 'id' | 'label' | 'disab
   icon?: PhotoPointIconName | undefined;
 };
 
-const corners: { [theme in PhotoPointTheme]: number } = { field: 24, tracing: 15, workshop: 11, lightbox: 11 };
-/** Around what stands out most; the other looks do with their ordinary line. */
-const edges: { [theme in PhotoPointTheme]?: { action: string; choice: string } } = {
-  workshop: { action: '#ff9c3d', choice: '#f17c32' },
-  lightbox: { action: '#73f2ee', choice: '#55f1ed' },
-};
-
 export function PhotoPointAction({
   run,
   primary = false,
@@ -31,23 +25,25 @@ export function PhotoPointAction({
   style,
   ...rest
 }: PhotoPointActionProps) {
-  const look = usePhotoPointStyle();
-  const { id, button, white, paper, selected, line, blue, ink, shadow } = look;
-  const color = primary ? white : outline ? blue : ink;
+  const { button, titleFont, ...look } = usePhotoPointLook();
+  const color = primary ? look.onAccent : outline ? look.accent : look.ink;
   const colors = primary
-    ? { backgroundColor: button, borderColor: edges[id]?.action ?? line }
-    : { backgroundColor: outline ? selected : paper, borderColor: outline ? blue : line };
+    ? { backgroundColor: look.primary, borderColor: button.line }
+    : { backgroundColor: outline ? look.selected : look.paper, borderColor: outline ? look.accent : look.line };
   return (
     <PhotoPointButton
       {...rest}
       onPress={run}
-      style={[styles.action, colors, { borderRadius: uiSize(corners[id]), boxShadow: `0 3px 5px ${shadow}` }, style]}
+      style={[
+        styles.action,
+        colors,
+        { borderRadius: uiSize(button.corner), boxShadow: `0 3px 5px ${look.shadow}` },
+        style,
+      ]}
     >
       <PhotoPointTexture kind={primary ? 'accent' : 'paper'} opacity={primary ? 1 : 0.36} />
-      {icon && <PhotoPointIcon name={icon} size={21} color={primary ? white : blue} />}
-      <SectionText
-        style={[styles.label, { color, fontFamily: photoPointSerif(id), fontWeight: id === 'field' ? '600' : '700' }]}
-      >
+      {icon && <PhotoPointIcon name={icon} size={21} color={primary ? look.onAccent : look.accent} />}
+      <SectionText style={[styles.label, { color, fontFamily: titleFont, fontWeight: button.weight }]}>
         {rest.label}
       </SectionText>
     </PhotoPointButton>
@@ -62,46 +58,53 @@ type PhotoPointChoiceProps = {
   run: () => void;
   disabled?: boolean;
   selected?: boolean;
-  /** A press only chooses: something else goes on with it. */
-  radio?: boolean;
+  /** A ring says whether it is taken. */
+  hasRing?: boolean | undefined;
 };
 
 /** One thing to choose, with a word about it: in each look as its own material has it. */
-export function PhotoPointChoice({ id, label, hint, icon, run, disabled, selected, radio }: PhotoPointChoiceProps) {
-  const look = usePhotoPointStyle();
-  const { id: theme, paper, line, blue, ink, muted, shadow } = look;
-  const row = rows[theme];
-  const isRadio = radio || row.isRadio;
+export function PhotoPointChoice({
+  id,
+  label,
+  hint,
+  icon,
+  run,
+  disabled,
+  selected = false,
+  hasRing,
+}: PhotoPointChoiceProps) {
+  const { choice, ink, muted, titleFont, ...look } = usePhotoPointLook();
+  const { art } = choice;
   return (
     <PhotoPointButton
       id={id}
       label={label}
       onPress={run}
       disabled={disabled}
-      isSelected={!!selected}
-      choice={isRadio ? 'radio' : undefined}
+      isSelected={selected}
+      choice={hasRing ? 'radio' : undefined}
       style={[
         styles.choice,
-        { minHeight: uiSize(row.height), borderRadius: uiSize(row.corner) },
-        row.art
-          ? { borderColor: selected ? blue : 'transparent' }
+        { minHeight: uiSize(choice.height), borderRadius: uiSize(choice.corner) },
+        art
+          ? { borderColor: selected ? choice.line : 'transparent' }
           : {
-              backgroundColor: selected ? look.selected : paper,
-              borderColor: selected ? (edges[theme]?.choice ?? blue) : line,
-              boxShadow: `0 3px 5px ${shadow}`,
+              backgroundColor: selected ? look.selected : look.paper,
+              borderColor: selected ? choice.line : look.line,
+              boxShadow: `0 3px 5px ${look.shadow}`,
             },
       ]}
     >
-      {row.art && <StretchedArt name={selected && row.selectedArt ? row.selectedArt : row.art} />}
+      {art && <StretchedArt name={selected ? art.chosen : art.usual} />}
       <View style={styles.icon}>
         <PhotoPointIcon name={icon} size={32} color={ink} />
       </View>
       <View style={styles.words}>
-        <SectionText style={[styles.name, { color: ink, fontFamily: photoPointSerif(theme) }]}>{label}</SectionText>
+        <SectionText style={[styles.name, { color: ink, fontFamily: titleFont }]}>{label}</SectionText>
         <SectionText style={[styles.hint, { color: muted }]}>{hint}</SectionText>
       </View>
-      {isRadio ? (
-        <Ring isOn={!!selected} />
+      {hasRing ? (
+        <Ring isOn={selected} />
       ) : selected ? (
         <Tick />
       ) : (
@@ -111,30 +114,21 @@ export function PhotoPointChoice({ id, label, hint, icon, run, disabled, selecte
   );
 }
 
-type ChoiceRow = { height: number; corner: number; isRadio?: boolean; art?: string; selectedArt?: string };
-
-const rows: { [theme in PhotoPointTheme]: ChoiceRow } = {
-  workshop: { height: 70, corner: 12 },
-  lightbox: { height: 77, corner: 12, isRadio: true },
-  tracing: { height: 68, corner: 17, art: 'tracing-source-row', selectedArt: 'tracing-selected-row' },
-  field: { height: 79, corner: 4, art: 'field-source-row' },
-};
-
 /** Whether one choice among several is taken. */
 function Ring({ isOn }: { isOn: boolean }) {
-  const { blue, muted } = usePhotoPointStyle();
+  const { accent, muted } = usePhotoPointLook();
   return (
-    <View style={[styles.ring, { borderColor: isOn ? blue : muted }]}>
-      {isOn && <View style={[styles.dot, { backgroundColor: blue }]} />}
+    <View style={[styles.ring, { borderColor: isOn ? accent : muted }]}>
+      {isOn && <View style={[styles.dot, { backgroundColor: accent }]} />}
     </View>
   );
 }
 
 export function Tick() {
-  const { blue, white } = usePhotoPointStyle();
+  const { accent, onAccent } = usePhotoPointLook();
   return (
-    <View style={[styles.ring, { backgroundColor: blue, borderColor: blue }]}>
-      <SectionText matchIos style={[styles.tick, { color: white }]}>
+    <View style={[styles.ring, { backgroundColor: accent, borderColor: accent }]}>
+      <SectionText matchIos style={[styles.tick, { color: onAccent }]}>
         ✓
       </SectionText>
     </View>
@@ -145,15 +139,15 @@ type BoxProps = { id?: string; style?: StyleProp<ViewStyle>; children?: ReactNod
 
 /** A card on the page. */
 export function PhotoPointPanel({ id, style, children }: BoxProps) {
-  const { line, radius, paper, shadow } = usePhotoPointStyle();
-  const look = {
+  const { line, corner, paper, shadow } = usePhotoPointLook();
+  const colors = {
     borderColor: line,
-    borderRadius: uiSize(radius),
+    borderRadius: uiSize(corner),
     backgroundColor: paper,
     boxShadow: `0 2px 5px ${shadow}`,
   };
   return (
-    <View testID={id} style={[styles.panel, look, style]}>
+    <View testID={id} style={[styles.panel, colors, style]}>
       <PhotoPointTexture kind="paper" opacity={0.3} />
       {children}
     </View>
@@ -161,20 +155,23 @@ export function PhotoPointPanel({ id, style, children }: BoxProps) {
 }
 
 /** How far the mount of a photo reaches around it. */
-export const photoFrameEdge = (theme: PhotoPointTheme) => (theme === 'field' ? uiSize(10) : 0);
+export const MOUNT_EDGE = uiSize(10);
 
-/** What a photo is mounted on. */
+/** What a photo is mounted on, in some looks. */
 export function PhotoPointFrame({ style, children }: BoxProps) {
-  const { id } = usePhotoPointStyle();
-  if (id !== 'field') return <View style={style}>{children}</View>;
+  const {
+    id,
+    photo: { mount },
+  } = usePhotoPointLook();
+  if (!mount) return <View style={style}>{children}</View>;
   return (
-    <View style={[styles.mount, style]}>
-      <StretchedArt name="field-paper" />
+    <View style={[styles.mount, { borderColor: mount.line, backgroundColor: mount.ground }, style]}>
+      <PhotoPointTexture kind="paper" />
       <View style={[styles.edge, { top: 0 }]}>
-        <StretchedArt name="field-edge" />
+        <StretchedArt name={`${id}-edge`} />
       </View>
       <View style={[styles.edge, styles.turned]}>
-        <StretchedArt name="field-edge" />
+        <StretchedArt name={`${id}-edge`} />
       </View>
       {children}
     </View>
@@ -221,9 +218,7 @@ const styles = StyleSheet.create({
   mount: {
     padding: uiSize(8),
     borderWidth: 2,
-    borderColor: '#dfcbb0',
     borderRadius: uiSize(10),
-    backgroundColor: '#fef5e2',
     boxShadow: '0 2px 6px #3d2e2155',
   },
   edge: { position: 'absolute', left: 0, right: 0, height: uiSize(10) },

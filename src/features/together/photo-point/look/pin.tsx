@@ -2,7 +2,8 @@ import { StyleSheet, View } from 'react-native';
 import { Circle, G, Path, Rect, Svg } from 'react-native-svg';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { memo } from '@/ui/theme/look';
-import { type PhotoPointStyle, photoPointSerif, usePhotoPointStyle } from './appearance';
+import type { PinLook } from '../looks/marker-looks';
+import { usePhotoPointLook } from './appearance';
 
 /** The tip of a pin is the middle of its box. */
 export const PIN = { width: 84, height: 114 } as const;
@@ -24,28 +25,28 @@ export type PhotoPointPinProps = {
 /** Stands on a point of a photo, with its number. */
 export const PhotoPointPin = memo(function PhotoPointPin(props: PhotoPointPinProps) {
   const { number, shift, isBelow = false, isFinal = false } = props;
-  const look = usePhotoPointStyle();
-  const { id, pin, pinInk } = look;
-  const fill = id === 'lightbox' ? '#113135' : id === 'tracing' ? '#ffffff' : pin;
-  const outline = isFinal ? '#43ad70' : id === 'lightbox' || id === 'tracing' ? pin : '#fff6e8';
+  const { pin, titleFont } = usePhotoPointLook();
+  const { fill, body } = pin;
+  const outline = isFinal ? '#43ad70' : pin.line;
+  const isWedge = body === 'wedge';
   const x = MIDDLE.x + shift;
   return (
     <View testID="photo-point-marker-number" style={PIN}>
       <Svg {...PIN} viewBox={`0 0 ${PIN.width} ${PIN.height}`} style={isBelow && styles.below}>
-        {id === 'workshop' ? (
+        {isWedge ? (
           <>
             <Path d={`M${MIDDLE.x} 59L${x - 8} 30H${x + 8}Z`} fill="#352717" stroke="#352717" strokeWidth={4} />
             <Path d={`M${MIDDLE.x} 57L${x - 7} 29H${x + 7}Z`} fill={fill} stroke={outline} strokeWidth={3} />
             <Circle cx={x} cy={HEAD} r={17} fill={fill} stroke="#352717" strokeWidth={5} />
           </>
         ) : (
-          <Stem look={look} x={x} fill={fill} outline={outline} />
+          <Needle pin={pin} x={x} end={MIDDLE.y - body.needle} outline={outline} />
         )}
-        <Circle cx={x} cy={HEAD} r={16} fill={fill} stroke={outline} strokeWidth={id === 'workshop' ? 3 : 2.2} />
+        <Circle cx={x} cy={HEAD} r={16} fill={fill} stroke={outline} strokeWidth={isWedge ? 3 : 2.2} />
       </Svg>
       <SectionText
         matchIos
-        style={[styles.number, { left: x - 19, top: isBelow ? 82 : 8, color: pinInk, fontFamily: photoPointSerif(id) }]}
+        style={[styles.number, { left: x - 19, top: isBelow ? 82 : 8, color: pin.ink, fontFamily: titleFont }]}
       >
         {number}
       </SectionText>
@@ -53,39 +54,29 @@ export const PhotoPointPin = memo(function PhotoPointPin(props: PhotoPointPinPro
   );
 });
 
-type StemProps = { look: PhotoPointStyle; x: number; fill: string; outline: string };
+type NeedleProps = { pin: PinLook; x: number; end: number; outline: string };
 
 /** From the head to the tip, and what marks the place there. */
-function Stem({ look: { id, pin }, x, fill, outline }: StemProps) {
-  const path = `M${MIDDLE.x} ${id === 'tracing' ? 46 : MIDDLE.y}L${x} 26`;
+function Needle({ pin: { colour, fill, spot }, x, end, outline }: NeedleProps) {
+  const path = `M${MIDDLE.x} ${end}L${x} 26`;
+  const middle = { cx: MIDDLE.x, cy: MIDDLE.y };
   return (
     <G>
       <Path d={path} stroke="#fff9ec" strokeWidth={5} />
-      <Path d={path} stroke={pin} strokeWidth={2.5} />
-      {id === 'lightbox' && (
+      <Path d={path} stroke={colour} strokeWidth={2.5} />
+      {spot.frame && (
         <Rect
-          x={MIDDLE.x - 19}
-          y={MIDDLE.y - 14}
-          width={38}
-          height={28}
+          x={MIDDLE.x - spot.frame.width / 2}
+          y={MIDDLE.y - spot.frame.height / 2}
+          {...spot.frame}
           rx={3}
           fill="none"
           stroke={outline}
           strokeWidth={2}
         />
       )}
-      {id === 'tracing' ? (
-        <Circle cx={MIDDLE.x} cy={MIDDLE.y} r={23} fill="none" stroke={outline} strokeWidth={2.5} />
-      ) : (
-        <Circle
-          cx={MIDDLE.x}
-          cy={MIDDLE.y}
-          r={id === 'field' ? 5 : 4}
-          fill={id === 'field' ? pin : fill}
-          stroke={outline}
-          strokeWidth={2}
-        />
-      )}
+      {spot.ring && <Circle {...middle} r={spot.ring} fill="none" stroke={outline} strokeWidth={2.5} />}
+      {spot.dot && <Circle {...middle} r={spot.dot} fill={fill} stroke={outline} strokeWidth={2} />}
     </G>
   );
 }

@@ -7,20 +7,19 @@ import { Icon } from '@/ui/kit/icons/icon';
 import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
 import { useDragDismissal } from '@/ui/kit/keyboard/drag-dismissal';
 import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
-import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { covered } from '@/ui/kit/windows/covered';
 import { TogetherBackSurface } from '@/ui/kit/windows/swipe-back';
 import { TogetherToolModal } from '@/ui/kit/windows/tool-host';
 import { useHeld } from '../../frame/activity-host';
-import { photoPointSerif, usePhotoPointStyle } from './appearance';
+import type { PhotoPointStage } from '../looks/photo-point-look';
+import { usePhotoPointLook } from './appearance';
 import { PhotoPointButton } from './button';
 import { PhotoPointPanel } from './controls';
 import { PhotoPointIcon } from './icon';
+import { PhotoPointTag } from './tag';
 import { PhotoPointBackdrop } from './texture';
-import { PhotoPointBrand, PhotoPointHeaderFrame, PhotoPointTitle, PhotoPointWorkshopTag } from './title';
-
-type PhotoPointStage = 'lobby' | 'source' | 'editor' | 'comparison' | 'discussion' | 'finished' | 'forward';
+import { PhotoPointHeaderFrame, PhotoPointHeaderTitle, PhotoPointTitle } from './title';
 
 export type PhotoPointScreenProps = {
   title: string;
@@ -36,13 +35,11 @@ export type PhotoPointScreenProps = {
   onMenu?: (() => void) | undefined;
   /** Takes back the point that was placed. */
   onUndo?: (() => void) | undefined;
-  /** The page is drawn up over another one. */
+  /** The page begins low: a touch above it closes it. */
   isSheet?: boolean | undefined;
   /** Lies over all this, and closes first. */
   overlay?: ReactNode;
   onOverlayClose?: (() => void) | undefined;
-  /** Lies behind the page in place of what the look has there. */
-  backdrop?: ReactNode;
   children?: ReactNode;
 };
 
@@ -80,13 +77,9 @@ export function PhotoPointScreen({ backRef, ...props }: HeardScreenProps) {
 
 /** The same over whatever opened it. */
 export function PhotoPointSurface(props: PhotoPointScreenProps) {
-  const { id } = usePhotoPointStyle();
+  const { barStyle } = usePhotoPointLook();
   return (
-    <TogetherToolModal
-      edgeToEdgeBarStyle={id === 'tracing' ? 'dark-content' : 'light-content'}
-      swipeBack={false}
-      onRequestClose={() => goBack(props)}
-    >
+    <TogetherToolModal edgeToEdgeBarStyle={barStyle} swipeBack={false} onRequestClose={() => goBack(props)}>
       <PhotoPointScreen {...props} />
     </TogetherToolModal>
   );
@@ -98,14 +91,15 @@ function goBack({ overlay, onOverlayClose, busy, onClose }: PhotoPointScreenProp
 }
 
 function Page(props: PhotoPointScreenProps) {
-  const { title, stage, busy = false, onMenu, onUndo, isSheet = false, overlay, backdrop, children } = props;
-  const { id, background, headerInk, ink } = usePhotoPointStyle();
+  const { title, stage, busy = false, onMenu, onUndo, isSheet = false, overlay, children } = props;
+  const { strip, header, ink, background, backdrops, source, draft } = usePhotoPointLook();
   const insets = useInsets();
   const { ref, onLayout, style: aboveKeyboard } = useComposerViewport();
   const dragDismissal = useDragDismissal();
   const back = () => goBack(props);
-  const hasFolder = id === 'tracing' && folderStages.includes(stage);
-  const hasTitle = id !== 'field' && !isSheet && !untitledStages.includes(stage);
+  const isFolder = strip?.isFolder === true && folderStages.includes(stage);
+  const isOverLobby = isSheet && source.place === 'overLobby';
+  const backdrop = stage === 'lobby' || isSheet ? 'lobby' : stage === 'forward' ? 'forward' : 'page';
   const menu = (color: string, size: number) =>
     onMenu && (
       <PhotoPointButton id="photo-point-editor-menu" label={t('Ещё действия')} onPress={onMenu}>
@@ -120,50 +114,40 @@ function Page(props: PhotoPointScreenProps) {
         <View style={styles.fill} {...(overlay ? covered : undefined)}>
           <PhotoPointHeaderFrame>
             <PhotoPointButton label={t('Назад')} disabled={busy} onPress={back}>
-              <Icon name="back" size={23} color={headerInk} />
+              <Icon name="back" size={23} color={header.ink} />
             </PhotoPointButton>
-            {id === 'field' && stage !== 'lobby' ? (
-              <SectionText
-                accessibilityRole="header"
-                numberOfLines={1}
-                adjustsFontSizeToFit
-                minimumFontScale={0.7}
-                style={[styles.title, { color: headerInk, fontFamily: photoPointSerif(id) }]}
-              >
-                {title}
-              </SectionText>
-            ) : (
-              <PhotoPointBrand />
-            )}
-            {id === 'lightbox' && onUndo && (
+            <PhotoPointHeaderTitle title={title} isOnPage={stage === 'lobby'} />
+            {onUndo && draft.undo.includes('header') && (
               <PhotoPointButton label={t('Убрать отметку')} onPress={onUndo}>
-                <PhotoPointIcon name="undo" size={22} color={headerInk} />
+                <PhotoPointIcon name="undo" size={22} color={header.ink} />
               </PhotoPointButton>
             )}
-            {!hasFolder && menu(headerInk, 21)}
+            {!isFolder && menu(header.ink, 21)}
           </PhotoPointHeaderFrame>
           <View style={styles.column}>
-            {backdrop ?? <PhotoPointBackdrop isMat={stage === 'lobby' || isSheet} />}
-            {isSheet && id !== 'tracing' && (
-              <Pressable
-                accessibilityRole="button"
-                accessibilityLabel={t('Назад')}
-                onPress={back}
-                style={[StyleSheet.absoluteFill, styles.scrim]}
-              />
+            <PhotoPointBackdrop>{backdrops[backdrop]}</PhotoPointBackdrop>
+            {isOverLobby && (
+              <>
+                <Pressable
+                  accessibilityRole="button"
+                  accessibilityLabel={t('Назад')}
+                  onPress={back}
+                  style={[StyleSheet.absoluteFill, styles.scrim]}
+                />
+                <LobbyBelow title={title} />
+              </>
             )}
-            {isSheet && id === 'workshop' && <LobbyBelow title={title} />}
-            {hasTitle && (
-              <View style={hasFolder && styles.folder}>
+            {strip && !isSheet && !untitledStages.includes(stage) && (
+              <View style={isFolder && styles.folder}>
                 <PhotoPointTitle
                   title={title}
                   subtitle={props.subtitle}
                   number={props.number}
-                  onBack={hasFolder && !busy ? back : undefined}
-                  isLarge={id === 'lightbox' && stage === 'source'}
+                  onBack={isFolder && !busy ? back : undefined}
+                  isLarge={strip.isLargeAtSource && stage === 'source'}
                   isComparison={stage === 'comparison'}
                 />
-                {hasFolder && <View style={styles.corner}>{menu(ink, 20)}</View>}
+                {isFolder && <View style={styles.corner}>{menu(ink, 20)}</View>}
               </View>
             )}
             <ServiceScrollView
@@ -194,9 +178,10 @@ const SIDE = 10;
 
 /** What is seen of the page below a sheet. */
 function LobbyBelow({ title }: { title: string }) {
+  const { strip } = usePhotoPointLook();
   return (
     <View aria-hidden style={styles.banner}>
-      <PhotoPointWorkshopTag />
+      {strip?.tag && <PhotoPointTag {...strip.tag} />}
       <PhotoPointPanel>
         <PhotoPointTitle isLarge title={title} subtitle={t('Отметьте на фото нужное место и отправьте близким.')} />
       </PhotoPointPanel>
@@ -213,7 +198,6 @@ function SheetSpace({ onPress }: { onPress: () => void }) {
 
 const styles = StyleSheet.create({
   fill: { flex: 1 },
-  title: { flex: 1, fontSize: uiSize(21) },
   column: { flex: 1, width: '100%', maxWidth: 600, alignSelf: 'center' },
   scrim: { backgroundColor: '#15141277' },
   banner: {

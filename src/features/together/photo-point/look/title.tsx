@@ -7,45 +7,57 @@ import { brandName } from '@/ui/kit/brand/brand-name';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { photoPointSerif, usePhotoPointStyle } from './appearance';
+import { usePhotoPointLook } from './appearance';
+import { StretchedArt } from './art';
 import { PhotoPointButton } from './button';
 import { PhotoPointIcon } from './icon';
-import { PhotoPointTexture, StretchedArt } from './texture';
+import { PhotoPointTag } from './tag';
+import { PhotoPointTexture } from './texture';
 
 /** The band at the top of every page. */
 export function PhotoPointHeaderFrame({ children }: { children: ReactNode }) {
-  const { id, header } = usePhotoPointStyle();
+  const { header } = usePhotoPointLook();
   const { top, left, right } = useInsets();
   // Below a deep notch nothing is covered any more.
   const paddingTop = top - Math.min(12, Math.max(0, top - 46));
   return (
-    <View testID="photo-point-screen-header" style={{ paddingTop, backgroundColor: header }}>
+    <View testID="photo-point-screen-header" style={{ paddingTop, backgroundColor: header.ground }}>
       <PhotoPointTexture kind="header" />
       <View style={[styles.headerRow, { marginLeft: left, marginRight: right }]}>
-        {id !== 'workshop' && <StretchedArt name={`${id}-navigation`} />}
+        {header.art && <StretchedArt name={header.art} />}
         {children}
       </View>
     </View>
   );
 }
 
-/** What all pages have in their header that don't have their own title there. */
-export function PhotoPointBrand() {
+/** The title in the header, where the look has no other place for it. `isOnPage`: the page says it itself. */
+export function PhotoPointHeaderTitle({ title, isOnPage = false }: { title: string; isOnPage?: boolean }) {
+  const { header, strip, titleFont } = usePhotoPointLook();
+  if (strip || isOnPage) return <Brand />;
+  return (
+    <SectionText
+      accessibilityRole="header"
+      numberOfLines={1}
+      adjustsFontSizeToFit
+      minimumFontScale={0.7}
+      style={[styles.inHeader, { color: header.ink, fontFamily: titleFont }]}
+    >
+      {title}
+    </SectionText>
+  );
+}
+
+function Brand() {
   const brand = brandName(useLanguage());
-  const { id, blue, headerInk } = usePhotoPointStyle();
-  const ink = { color: headerInk };
-  const isLarge = id === 'lightbox' || id === 'tracing';
+  const { header, titleFont } = usePhotoPointLook();
+  const ink = { color: header.ink };
   return (
     <View style={styles.brand}>
-      {id === 'tracing' && <PhotoPointIcon name="layers" size={22} color={blue} />}
-      <SectionText style={[styles.product, ink, isLarge && styles.large]}>{brand}</SectionText>
-      {id === 'field' && (
-        <>
-          <View style={styles.divider} />
-          <PhotoPointIcon name="people" size={22} color={headerInk} />
-        </>
-      )}
-      <SectionText style={[styles.together, ink, { fontFamily: photoPointSerif(id) }]}>{t('Вместе')}</SectionText>
+      {header.before}
+      <SectionText style={[styles.product, ink, { fontSize: uiSize(header.size) }]}>{brand}</SectionText>
+      {header.after}
+      <SectionText style={[styles.together, ink, { fontFamily: titleFont }]}>{t('Вместе')}</SectionText>
     </View>
   );
 }
@@ -60,44 +72,44 @@ type PhotoPointTitleProps = {
   isComparison?: boolean;
 };
 
-/** Says below the header what the page is about. */
+/** Says below the header what the page is about, unless that says it. */
 export function PhotoPointTitle(props: PhotoPointTitleProps) {
   const { title, subtitle, number, onBack, isLarge = false, isComparison = false } = props;
-  const { id, ink, blue, paper, header, pin, pinInk } = usePhotoPointStyle();
-  const isLightbox = id === 'lightbox';
-  const icon = isComparison ? 'compare' : isLightbox || id === 'tracing' ? 'target' : 'pin';
-  const minHeight = isLightbox ? (isLarge ? 116 : 78) : isLarge ? 90 : id === 'tracing' ? 49 : 54;
-  const backgroundColor = isLightbox ? header : id === 'tracing' ? '#f6f0f8ed' : paper;
+  const { strip, titleFont, ink, accent } = usePhotoPointLook();
+  if (!strip) return null;
+  const { ground, art, height, largeHeight, space, size, icon, hasNumber, tag } = strip;
+  const minHeight = uiSize(isLarge ? largeHeight : height);
   return (
     <View
       style={[
         styles.title,
         isLarge && styles.roomy,
-        { minHeight: uiSize(minHeight), paddingVertical: uiSize(isLightbox ? 13 : 9), backgroundColor },
+        { minHeight, paddingVertical: uiSize(space.vertical), backgroundColor: ground },
       ]}
     >
-      {isLightbox ? <StretchedArt name="lightbox-outcome-header" /> : <PhotoPointTexture kind="paper" opacity={0.36} />}
+      {art}
       {onBack ? (
         <PhotoPointButton label={t('Назад')} onPress={onBack}>
           <Icon name="back" size={20} color={ink} />
         </PhotoPointButton>
-      ) : id === 'workshop' && number !== undefined ? (
-        <View style={[styles.badge, { backgroundColor: pin }]}>
-          <SectionText matchIos style={[styles.number, { color: pinInk }]}>
-            {number}
-          </SectionText>
-        </View>
-      ) : id === 'tracing' && !isLarge ? null : (
-        <PhotoPointIcon name={icon} size={isLarge ? 39 : 26} color={isLarge || isLightbox ? blue : ink} />
+      ) : hasNumber && number !== undefined ? (
+        <Badge number={number} />
+      ) : (
+        icon && (
+          <PhotoPointIcon
+            name={isComparison ? 'compare' : icon.name}
+            size={isLarge ? 39 : 26}
+            color={isLarge ? accent : icon.colour}
+          />
+        )
       )}
-      <View style={[styles.words, onBack && styles.besideMenu, isLightbox && styles.clear]}>
+      <View style={[styles.words, { paddingRight: uiSize(onBack ? BESIDE_MENU : space.right) }]}>
         <SectionText
           matchIos
           accessibilityRole="header"
           style={[
             styles.heading,
-            { color: ink, fontFamily: photoPointSerif(id) },
-            isLightbox && styles.large,
+            { color: ink, fontSize: uiSize(size), fontFamily: titleFont },
             isLarge && styles.largest,
           ]}
         >
@@ -109,21 +121,23 @@ export function PhotoPointTitle(props: PhotoPointTitleProps) {
           </SectionText>
         )}
       </View>
-      {id === 'workshop' && !isLarge && !isComparison && <PhotoPointWorkshopTag />}
+      {tag && !isLarge && !isComparison && <PhotoPointTag {...tag} />}
     </View>
   );
 }
 
-export function PhotoPointWorkshopTag() {
+function Badge({ number }: { number: number }) {
+  const { pin } = usePhotoPointLook();
   return (
-    <View style={styles.tag}>
-      <PhotoPointIcon name="tools" size={16} color="#5d360c" />
-      <SectionText matchIos style={styles.tagText}>
-        {t('Мастерская')}
+    <View style={[styles.badge, { backgroundColor: pin.colour }]}>
+      <SectionText matchIos style={[styles.number, { color: pin.ink }]}>
+        {number}
       </SectionText>
     </View>
   );
 }
+
+const BESIDE_MENU = 40;
 
 const styles = StyleSheet.create({
   headerRow: {
@@ -136,11 +150,9 @@ const styles = StyleSheet.create({
     minHeight: uiSize(44),
     paddingHorizontal: uiSize(9),
   },
+  inHeader: { flex: 1, fontSize: uiSize(21) },
   brand: { flex: 1, flexDirection: 'row', alignItems: 'center', gap: uiSize(12) },
-  product: { fontSize: uiSize(19), fontWeight: '800' },
-  large: { fontSize: uiSize(22) },
-  largest: { fontSize: uiSize(26), lineHeight: uiSize(31) },
-  divider: { width: 1, height: uiSize(23), backgroundColor: '#dbd2b9' },
+  product: { fontWeight: '800' },
   together: { fontSize: uiSize(17), fontWeight: '600' },
   title: {
     flexDirection: 'row',
@@ -161,22 +173,7 @@ const styles = StyleSheet.create({
   },
   number: { fontSize: uiSize(23), fontWeight: '800' },
   words: { flex: 1, gap: uiSize(2) },
-  besideMenu: { paddingRight: uiSize(40) },
-  clear: { paddingRight: uiSize(62) },
-  heading: { fontSize: uiSize(21), lineHeight: uiSize(26), fontWeight: '800' },
+  heading: { lineHeight: uiSize(26), fontWeight: '800' },
+  largest: { fontSize: uiSize(26), lineHeight: uiSize(31) },
   subtitle: { fontSize: uiSize(14), lineHeight: uiSize(18) },
-  tag: {
-    flexDirection: 'row',
-    alignItems: 'center',
-    alignSelf: 'flex-start',
-    gap: uiSize(5),
-    minHeight: uiSize(30),
-    paddingHorizontal: uiSize(9),
-    borderWidth: 1,
-    borderColor: '#edca9e',
-    borderRadius: uiSize(9),
-    backgroundColor: '#f1d4ae',
-    boxShadow: '0 2px 4px #603d2330',
-  },
-  tagText: { fontSize: uiSize(13), fontWeight: '700', color: '#392109' },
 });

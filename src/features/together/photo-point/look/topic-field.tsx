@@ -2,7 +2,7 @@ import { StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { usePhotoPointStyle } from './appearance';
+import { usePhotoPointLook } from './appearance';
 
 type TopicFieldProps = {
   id: string;
@@ -14,7 +14,7 @@ type TopicFieldProps = {
 
 /** Where people say what a photo is about. */
 export function TopicField({ id, placeholder, value, editable, onChange }: TopicFieldProps) {
-  const { ink, muted, line, paper } = usePhotoPointStyle();
+  const { ink, muted, line, paper } = usePhotoPointLook();
   return (
     <SectionTextInput
       testID={id}

@@ -11,13 +11,13 @@ import { useShown } from '@/ui/kit/hooks/use-shown';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { PhotoPointLobbyHeading } from '../lobby/heading';
-import { usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointButton } from '../look/button';
 import { PhotoPointAction, PhotoPointFrame, PhotoPointPanel } from '../look/controls';
 import { PhotoPointIcon } from '../look/icon';
 import { PhotoPointSurface } from '../look/surface';
-import { BINDING, PhotoPointStationery } from '../look/texture';
-import { PhotoPointWorkshopTag } from '../look/title';
+import { PhotoPointTag } from '../look/tag';
+import { PhotoPointStationery } from '../look/texture';
 import { PHOTO_UNREADABLE } from './prepared-photo';
 
 type PhotoPointCameraProps = {
@@ -33,7 +33,7 @@ export const CAMERA_UNAVAILABLE = 'Камера недоступна. Выбер
 
 /** Takes one photo. It closes by itself when the app is left. */
 export function PhotoPointCamera({ onShot, onGallery, onFailure, onClose }: PhotoPointCameraProps) {
-  const { id } = usePhotoPointStyle();
+  const { strip, lobby, camera: look } = usePhotoPointLook();
   // Held sideways, the phone has room for the finder and the buttons alone.
   const isLow = useWindowSize().height < 480;
   const camera = useRef<CameraHandle>(null);
@@ -63,15 +63,14 @@ export function PhotoPointCamera({ onShot, onGallery, onFailure, onClose }: Phot
     }
   };
   const isOff = !isReady || isShooting;
-  // Only there the page lies on a dark table.
-  const Card = id === 'workshop' ? PhotoPointPanel : View;
+  const Card = look.isOnCard ? PhotoPointPanel : View;
   const take = { disabled: isOff, run: () => void shoot() };
   return (
     <PhotoPointSurface stage="lobby" title={t('Покажи где')} onClose={onClose}>
-      <View testID="photo-point-live-camera" style={[styles.fill, id === 'field' && styles.bound]}>
-        {id === 'workshop' && !isLow && (
+      <View testID="photo-point-live-camera" style={[styles.fill, { paddingLeft: uiSize(lobby.binding) }]}>
+        {strip?.tag && !isLow && (
           <View style={styles.tag}>
-            <PhotoPointWorkshopTag />
+            <PhotoPointTag {...strip.tag} />
           </View>
         )}
         <Card style={styles.page}>
@@ -96,7 +95,7 @@ export function PhotoPointCamera({ onShot, onGallery, onFailure, onClose }: Phot
                   style={StyleSheet.absoluteFill}
                 />
               )}
-              {id !== 'field' && <Corners />}
+              {look.hasCorners && <Corners />}
             </View>
           </PhotoPointFrame>
           <View style={styles.actions}>
@@ -108,7 +107,7 @@ export function PhotoPointCamera({ onShot, onGallery, onFailure, onClose }: Phot
               run={onGallery}
               style={styles.action}
             />
-            {(id === 'lightbox' || id === 'workshop') && (
+            {look.shutter !== 'none' && (
               <PhotoPointButton
                 id="photo-point-shutter"
                 label={t('Сделать снимок')}
@@ -116,14 +115,14 @@ export function PhotoPointCamera({ onShot, onGallery, onFailure, onClose }: Phot
                 onPress={take.run}
                 style={styles.shutter}
               >
-                {id === 'workshop' && <PhotoPointIcon name="camera" size={30} color="#172534" />}
+                {look.shutter === 'camera' && <PhotoPointIcon name="camera" size={30} color="#172534" />}
               </PhotoPointButton>
             )}
             <PhotoPointAction
               {...take}
               id="photo-point-camera-capture"
               label={t('Снять')}
-              icon={id === 'field' || id === 'tracing' ? 'camera' : undefined}
+              icon={look.shutter === 'none' ? 'camera' : undefined}
               primary
               style={styles.action}
             />
@@ -158,7 +157,6 @@ function Corners() {
 
 const styles = StyleSheet.create({
   fill: { flexGrow: 1 },
-  bound: { paddingLeft: BINDING },
   tag: { paddingBottom: uiSize(10), paddingHorizontal: uiSize(14) },
   page: { flexGrow: 1, gap: uiSize(14), padding: uiSize(14) },
   finder: { flexGrow: 1 },

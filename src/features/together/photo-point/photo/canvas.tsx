@@ -11,7 +11,7 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { useExcludeSwipeReply } from '@/ui/kit/windows/swipe-back';
 import { useReducedMotion } from '@/ui/theme/reduced-motion';
-import { type PhotoPointTheme, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointButton } from '../look/button';
 import { PhotoPointIcon, type PhotoPointIconName } from '../look/icon';
 import { PhotoPointPin, PIN } from '../look/pin';
@@ -71,13 +71,12 @@ export type CanvasAction = {
 };
 
 const MIDDLE: PhotoPoint = { x: 0.5, y: 0.5 };
-const leans: { [theme in PhotoPointTheme]: number } = { workshop: 0, lightbox: 0, tracing: 13, field: 7 };
 
 /** A photo with its points. It is the one place where a finger becomes a point. */
 export function PhotoPointCanvas(props: PhotoPointCanvasProps) {
   const { photo, label, point, number = 1, isPlaced = true, isFinal = false, markers = [], onMarker, onPoint } = props;
   const { aspect, maxHeight = 360, corner, action, onExpand, hidesPin = false } = props;
-  const { id, background } = usePhotoPointStyle();
+  const { pin, background } = usePhotoPointLook();
   const [width, setWidth] = useState(260);
   const [ratio, setRatio] = useState(photo.ratio || 1);
   /** While a finger moves the point, the photo stands still below it. */
@@ -134,7 +133,7 @@ export function PhotoPointCanvas(props: PhotoPointCanvasProps) {
         ))}
         {isMarked && !held && <Ring place={placeInView(point, view)} key={`${point.x} ${point.y}`} />}
         {isMarked && !hidesPin && (
-          <MovingPin moving={moving} view={view} lean={leans[id]} number={number} isFinal={isFinal} />
+          <MovingPin moving={moving} view={view} lean={pin.lean} number={number} isFinal={isFinal} />
         )}
       </View>
       {onMarker && (
@@ -227,8 +226,8 @@ function MovingPin({ moving, view, lean, number, isFinal }: MovingPinProps) {
 }
 
 function OtherPin({ marker, view }: { marker: PhotoPointMarker; view: CanvasView }) {
-  const { id } = usePhotoPointStyle();
-  const { x, y, ...head } = pinInView(marker.point, view, leans[id]);
+  const { pin } = usePhotoPointLook();
+  const { x, y, ...head } = pinInView(marker.point, view, pin.lean);
   return (
     <View testID="photo-point-other-dot" style={[styles.pin, styles.other, movedTo({ x, y })]}>
       <PhotoPointPin number={marker.number} isFinal={marker.isFinal} {...head} />
@@ -237,18 +236,18 @@ function OtherPin({ marker, view }: { marker: PhotoPointMarker; view: CanvasView
 }
 
 function Ring({ place: { x, y } }: { place: { x: number; y: number } }) {
-  const { pin } = usePhotoPointStyle();
+  const { pin } = usePhotoPointLook();
   const isVisible = useAppVisible();
   if (useReducedMotion()) return null;
   return (
     <View style={[styles.ring, { left: x - ring.size / 2, top: y - ring.size / 2 }]}>
-      <PointRing color={pin} isMoving={isVisible} />
+      <PointRing color={pin.colour} isMoving={isVisible} />
     </View>
   );
 }
 
 function ActionButton({ action, frame }: { action: CanvasAction; frame: CanvasView }): ReactNode {
-  const { paper, line, ink, blue } = usePhotoPointStyle();
+  const { paper, line, ink, accent } = usePhotoPointLook();
   const { label, icon, hint, disabled = false, run } = action;
   const isLow = frame.height < 110;
   return (
@@ -264,7 +263,7 @@ function ActionButton({ action, frame }: { action: CanvasAction; frame: CanvasVi
           ]}
         >
           <SectionText style={[styles.hintText, { color: ink }]}>{hint}</SectionText>
-          <SectionText style={{ color: blue }}>{isLow ? '↗' : '↘'}</SectionText>
+          <SectionText style={{ color: accent }}>{isLow ? '↗' : '↘'}</SectionText>
         </View>
       )}
       <PhotoPointButton id="photo-point-add" label={label} disabled={disabled} onPress={run} style={styles.round}>

@@ -7,12 +7,12 @@ import { LocalPicture } from '@/screens/media/resource/local-picture';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { type PhotoPointTheme, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointButton } from '../look/button';
-import { PhotoPointAction, PhotoPointFrame, photoFrameEdge } from '../look/controls';
+import { MOUNT_EDGE, PhotoPointAction, PhotoPointFrame } from '../look/controls';
 import { PhotoPointIcon } from '../look/icon';
-import { PhotoPointTexture } from '../look/texture';
-import { PhotoPointBrand, PhotoPointHeaderFrame, PhotoPointTitle } from '../look/title';
+import { PhotoPointBackdrop } from '../look/texture';
+import { PhotoPointHeaderFrame, PhotoPointHeaderTitle, PhotoPointTitle } from '../look/title';
 import { PhotoPointCanvas, type PhotoPointCanvasProps } from './canvas';
 import { canvasView } from './canvas-view';
 import { Loupe } from './loupe';
@@ -27,60 +27,42 @@ type PhotoPointFullscreenProps = Omit<
   onClose: () => void;
 };
 
-/** How high the photo is at most, for its width. */
-const heights: { [theme in PhotoPointTheme]?: number } = { field: 1.23, tracing: 1.23, lightbox: 1.23 };
 const HINT = 'Передвиньте отметку на фото. Лупа покажет выбранное место крупнее.';
 
 /** One photo over the whole window. */
 export function PhotoPointFullscreen({ isPrecise = false, onClose, ...canvas }: PhotoPointFullscreenProps) {
   const { photo, point, number = 1, isPlaced = true, onPoint } = canvas;
-  const look = usePhotoPointStyle();
-  const { id, background, headerInk, ink } = look;
+  const { photo: look, loupe, header, backdrops, background, ink } = usePhotoPointLook();
   const insets = useInsets();
   const [area, setArea] = useState({ width: 0, height: 0 });
   const [isWhole, setWhole] = useState(isPrecise);
   const [ratio, setRatio] = useState(photo.ratio || 1);
   const [moving] = useState(() => createKeptRecord(point));
 
-  const edge = 2 * photoFrameEdge(id);
+  const edge = look.mount ? 2 * MOUNT_EDGE : 0;
   const width = Math.max(1, area.width - edge);
   const room = Math.max(1, area.height - edge);
-  const maxHeight = isPrecise ? room : Math.min(room, width * (heights[id] ?? Number.POSITIVE_INFINITY));
+  const maxHeight = isPrecise ? room : Math.min(room, width * (look.whole.height ?? Number.POSITIVE_INFINITY));
   const view = canvasView({ width, maxHeight, ratio, focus: point });
   const isActive = isPrecise && isPlaced && !!onPoint;
   const title = isPrecise ? `${t('Уточнить положение')} ${t('№{0}', [number])}` : t('Покажи где');
-  const isFolder = id === 'tracing';
+  const hint = isActive ? t(HINT) : undefined;
   return (
     <View
       testID="photo-point-fullscreen"
       aria-modal
       style={[styles.fill, { paddingBottom: insets.bottom + uiSize(8), backgroundColor: background }]}
     >
-      <PhotoPointTexture kind="paper" opacity={id === 'lightbox' ? 0.27 : 1} />
+      <PhotoPointBackdrop>{backdrops.photo}</PhotoPointBackdrop>
       <PhotoPointHeaderFrame>
         <PhotoPointButton label={t('Уменьшить')} onPress={onClose}>
-          <Icon name="back" size={23} color={headerInk} />
+          <Icon name="back" size={23} color={header.ink} />
         </PhotoPointButton>
-        {id === 'field' ? (
-          <SectionText
-            accessibilityRole="header"
-            numberOfLines={1}
-            adjustsFontSizeToFit
-            style={[styles.title, { color: headerInk, fontFamily: photoPointSerif(id) }]}
-          >
-            {title}
-          </SectionText>
-        ) : (
-          <PhotoPointBrand />
-        )}
+        <PhotoPointHeaderTitle title={title} />
       </PhotoPointHeaderFrame>
       <View style={styles.column}>
-        {id !== 'field' && (
-          <PhotoPointTitle title={title} subtitle={id === 'lightbox' && isActive ? t(HINT) : undefined} />
-        )}
-        {isActive && (id === 'field' || isFolder) && (
-          <SectionText style={[styles.hint, { color: ink }]}>{t(HINT)}</SectionText>
-        )}
+        <PhotoPointTitle title={title} subtitle={look.hint === 'strip' ? hint : undefined} />
+        {hint && look.hint === 'page' && <SectionText style={[styles.hint, { color: ink }]}>{hint}</SectionText>}
       </View>
       <View style={[styles.column, styles.area]} onLayout={({ nativeEvent }) => setArea(nativeEvent.layout)}>
         {area.width > 0 && (
@@ -90,11 +72,11 @@ export function PhotoPointFullscreen({ isPrecise = false, onClose, ...canvas }: 
               moving={moving}
               maxHeight={maxHeight}
               aspect={isWhole ? undefined : width / maxHeight}
-              corner={id === 'tracing' || id === 'lightbox' ? 12 : 0}
-              hidesPin={isActive && id !== 'workshop'}
+              corner={look.whole.corner}
+              hidesPin={isActive && !!loupe}
             />
             {isActive && (
-              <View style={[styles.over, photoFrameEdge(id) > 0 && styles.mounted]}>
+              <View style={[styles.over, look.mount && styles.mounted]}>
                 <View style={{ width: view.width, height: view.height }}>
                   <Loupe moving={moving} photo={view} number={number}>
                     {photo.source ? (
@@ -135,12 +117,12 @@ export function PhotoPointFullscreen({ isPrecise = false, onClose, ...canvas }: 
 
 const FINE_STEP = 0.005;
 
-/** In most looks those for up and down come with a long press, or by a button of their own. */
 function Arrows({ onMove }: { onMove: (direction: Direction) => void }) {
-  const { id, ink, paper, line } = usePhotoPointStyle();
-  const [isVertical, setVertical] = useState(id === 'workshop');
+  const { photo: look, ink, paper, line, titleFont } = usePhotoPointLook();
+  const { vertical, hasWords } = look.arrows;
+  const [isVertical, setVertical] = useState(vertical === 'always');
   const words: { [direction in Direction]?: string } =
-    id === 'field' && !isVertical ? { left: `←  ${t('Левее')}`, right: `${t('Правее')}  →` } : {};
+    hasWords && !isVertical ? { left: `←  ${t('Левее')}`, right: `${t('Правее')}  →` } : {};
   const arrow = (direction: Direction) => (
     <Pressable
       key={direction}
@@ -148,14 +130,14 @@ function Arrows({ onMove }: { onMove: (direction: Direction) => void }) {
       accessibilityRole="button"
       accessibilityLabel={t(moves[direction].label)}
       onPress={() => onMove(direction)}
-      onLongPress={id === 'workshop' ? undefined : () => setVertical(!isVertical)}
+      onLongPress={vertical === 'always' ? undefined : () => setVertical(!isVertical)}
       style={[
         styles.arrow,
         words[direction] !== undefined && styles.wide,
         { backgroundColor: paper, borderColor: line },
       ]}
     >
-      <SectionText style={[styles.sign, { color: ink, fontFamily: photoPointSerif(id) }]}>
+      <SectionText style={[styles.sign, { color: ink, fontFamily: titleFont }]}>
         {words[direction] ?? moves[direction].sign}
       </SectionText>
     </Pressable>
@@ -164,7 +146,7 @@ function Arrows({ onMove }: { onMove: (direction: Direction) => void }) {
     <View style={[styles.column, styles.arrows]}>
       {arrow('left')}
       {isVertical && [arrow('up'), arrow('down')]}
-      {id === 'lightbox' && !isVertical && (
+      {vertical === 'button' && !isVertical && (
         <PhotoPointButton
           label={t('Сместить')}
           isExpanded={false}
@@ -182,7 +164,6 @@ function Arrows({ onMove }: { onMove: (direction: Direction) => void }) {
 const styles = StyleSheet.create({
   fill: { flex: 1 },
   whole: { width: '100%', height: '100%' },
-  title: { flex: 1, fontSize: uiSize(21) },
   column: { alignSelf: 'center', width: '100%', maxWidth: 600 },
   hint: { paddingHorizontal: uiSize(14), paddingTop: uiSize(10), fontSize: uiSize(15) },
   area: { flex: 1, justifyContent: 'center', marginVertical: uiSize(8) },

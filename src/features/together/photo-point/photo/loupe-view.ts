@@ -1,48 +1,12 @@
 import type { Size } from '@/basics/fitted-size';
 import type { PhotoPoint } from '@/core/formats/photo-point';
-import type { PhotoPointTheme } from '../look/appearance';
-
-/** The picture around a lens, with its opening: all in units of that picture. */
-type Rim = Size & { x: number; y: number; radiusX: number; radiusY: number };
-
-/** How much of the photo's width the lens takes, and what stands on the point in it. */
-type LoupeLook = { share: number; rim: Rim; marker: LoupeMarkerLook };
-
-export type LoupeMarkerLook = {
-  /** Of the head, and how far it stands above the point and to its right. */
-  radius: number;
-  stem: number;
-  lean: number;
-  color: string;
-  fill: string;
-  ink: string;
-};
-
-/** The workshop has a plain glass that keeps out of the way. */
-const loupeLooks: { [theme in PhotoPointTheme]?: LoupeLook } = {
-  field: {
-    share: 0.68,
-    rim: { width: 315, height: 280, x: 123, y: 129, radiusX: 120, radiusY: 125 },
-    marker: { radius: 24, stem: 79, lean: 16, color: '#f4b52d', fill: '#f4b52d', ink: '#171313' },
-  },
-  lightbox: {
-    share: 0.69,
-    rim: { width: 263, height: 298, x: 131, y: 132, radiusX: 128, radiusY: 130 },
-    marker: { radius: 26, stem: 61, lean: 0, color: '#58ebee', fill: '#122427', ink: '#69f4f4' },
-  },
-  tracing: {
-    share: 0.59,
-    rim: { width: 225, height: 230, x: 112, y: 116, radiusX: 109.5, radiusY: 113 },
-    marker: { radius: 21, stem: 108, lean: 24, color: '#eb321c', fill: '#fff9f9', ink: '#171313' },
-  },
-};
+import type { LoupeLook, LoupeMarkerLook } from '../looks/marker-looks';
 
 const LARGEST = 320;
 const EDGE = 10;
 
 /** What of a loupe stays the same while the point moves. `photo` is the size in which the photo is drawn. */
-export function loupeSizes(photo: Size, theme: PhotoPointTheme) {
-  const look = loupeLooks[theme];
+export function loupeSizes(photo: Size, look: LoupeLook | undefined) {
   const width = look
     ? Math.min(photo.width * look.share, photo.height * 0.86, LARGEST)
     : Math.min(186, photo.width * 0.46, photo.height * 0.64);
@@ -68,7 +32,7 @@ export function loupeView({ x, y }: PhotoPoint, { photo, look, scale, lens, pict
 }
 
 /** Over the point, as far as the whole rim stays on the photo. */
-function rimInside(point: { x: number; y: number }, photo: Size, rim: Rim, lens: Size, scale: number) {
+function rimInside(point: { x: number; y: number }, photo: Size, rim: LoupeLook['rim'], lens: Size, scale: number) {
   const middle = (at: number, half: number, end: number) => Math.max(half, Math.min(at, end));
   return {
     x: middle(point.x, lens.width / 2, photo.width - (rim.width - rim.x) * scale) - lens.width / 2,

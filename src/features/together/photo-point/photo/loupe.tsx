@@ -5,10 +5,12 @@ import type { Size } from '@/basics/fitted-size';
 import { usePart } from '@/basics/use-part';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { memo } from '@/ui/theme/look';
-import { photoPointArt, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
+import { photoPointArt } from '../look/art';
 import { PhotoPointIcon } from '../look/icon';
+import type { LoupeMarkerLook } from '../looks/marker-looks';
 import type { MovingPoint } from './canvas';
-import { type LoupeMarkerLook, type LoupeSizes, loupeHead, loupeSizes, loupeView } from './loupe-view';
+import { type LoupeSizes, loupeHead, loupeSizes, loupeView } from './loupe-view';
 
 type LoupeProps = {
   moving: MovingPoint;
@@ -23,8 +25,8 @@ const moved = (x: number, y: number) => ({ transform: [{ translateX: x }, { tran
 
 /** Shows the place around the point larger. A finger reaches through it. */
 export function Loupe({ moving, photo: { width, height }, number, children }: LoupeProps) {
-  const { id, paper, line, pin } = usePhotoPointStyle();
-  const sizes = useMemo(() => loupeSizes({ width, height }, id), [width, height, id]);
+  const { id, loupe, paper, line, pin } = usePhotoPointLook();
+  const sizes = useMemo(() => loupeSizes({ width, height }, loupe), [width, height, loupe]);
   const { x, y, left, top } = usePart(moving, point => loupeView(point, sizes));
   const { look, lens, scale, picture } = sizes;
   const rim = look?.rim;
@@ -43,7 +45,7 @@ export function Loupe({ moving, photo: { width, height }, number, children }: Lo
         <View style={[styles.placed, picture, moved(left, top)]}>{children}</View>
         {!look && (
           <View>
-            <PhotoPointIcon name="target" size={29} color={pin} />
+            <PhotoPointIcon name="target" size={29} color={pin.colour} />
           </View>
         )}
       </View>
@@ -80,15 +82,14 @@ type MarkerProps = { dx: number; dy: number; reach: number; scale: number; look:
 
 /** Stays the same drawing wherever the point is, but near the edges. */
 const Marker = memo(function Marker({ dx, dy, reach, scale, look, number }: MarkerProps) {
-  const { id } = usePhotoPointStyle();
-  const { color, fill, ink } = look;
+  const { titleFont } = usePhotoPointLook();
+  const { colour, fill, ink, line, halo, dot } = look;
   const radius = look.radius * scale;
   const stem = `M${reach} ${reach}l${dx} ${dy}`;
-  const isField = id === 'field';
   return (
     <>
       <Svg width={2 * reach} height={2 * reach} strokeLinecap="round">
-        {id === 'tracing' && (
+        {look.hasFrame && (
           <Rect
             x={reach - 43 * scale}
             y={reach - 36 * scale}
@@ -96,20 +97,20 @@ const Marker = memo(function Marker({ dx, dy, reach, scale, look, number }: Mark
             height={72 * scale}
             rx={4 * scale}
             fill="none"
-            stroke={color}
+            stroke={colour}
             strokeWidth={2.8 * scale}
           />
         )}
-        {id !== 'lightbox' && <Path d={stem} stroke="#fef4e2" strokeWidth={6 * scale} />}
-        <Path d={stem} stroke={color} strokeWidth={(id === 'tracing' ? 3 : 4) * scale} />
-        {id !== 'tracing' && (
+        {halo && <Path d={stem} stroke={halo} strokeWidth={6 * scale} />}
+        <Path d={stem} stroke={colour} strokeWidth={look.stemWidth * scale} />
+        {dot && (
           <Circle
             cx={reach}
             cy={reach}
             r={6 * scale}
-            fill={isField ? color : '#202a2d'}
-            stroke={isField ? '#fff5de' : color}
-            strokeWidth={(isField ? 2 : 3) * scale}
+            fill={dot.fill}
+            stroke={dot.line.colour}
+            strokeWidth={dot.line.width * scale}
           />
         )}
         <Circle
@@ -117,8 +118,8 @@ const Marker = memo(function Marker({ dx, dy, reach, scale, look, number }: Mark
           cy={reach + dy}
           r={radius}
           fill={fill}
-          stroke={isField ? '#fff6df' : color}
-          strokeWidth={(isField ? 2 : 3) * scale}
+          stroke={line.colour}
+          strokeWidth={line.width * scale}
         />
       </Svg>
       <SectionText
@@ -132,7 +133,7 @@ const Marker = memo(function Marker({ dx, dy, reach, scale, look, number }: Mark
             fontSize: 1.25 * radius,
             lineHeight: 2 * radius,
             color: ink,
-            fontFamily: photoPointSerif(id),
+            fontFamily: titleFont,
           },
         ]}
       >

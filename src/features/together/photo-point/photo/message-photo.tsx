@@ -9,7 +9,7 @@ import { usePictureOf } from '@/screens/message/media/loaded-media';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { fetchFileAgain, useMessageFile } from '../../media/message-file';
-import { usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointUnavailablePanel } from './unavailable';
 
 /** A photo that is here: `onError` says that it can't be drawn. */
@@ -30,7 +30,7 @@ type MessagePhotoProps = {
 
 /** The photo of a message, and what stands in its place as long as it isn't here. */
 export function MessagePhoto({ chat, message, isLarge = false, size, onGone, onBack, children }: MessagePhotoProps) {
-  const { muted } = usePhotoPointStyle();
+  const { muted } = usePhotoPointLook();
   const [attempt, tryAgain] = useReducer((count: number) => count + 1, 0);
   const [broken, setBroken] = useState<readonly string[]>([]);
   const { resource, error } = useMessageFile(chat, message, attempt);

@@ -6,9 +6,9 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SAVED } from '../../shared/use-held-up';
 import { PhotoPointNote } from '../draft/notices';
-import { type PhotoPointTheme, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
+import { StretchedArt } from '../look/art';
 import { PhotoPointAction, Tick } from '../look/controls';
-import { StretchedArt } from '../look/texture';
 
 type PhotoPointOutcomeProps = {
   /** Of the point that was chosen. */
@@ -23,44 +23,30 @@ type PhotoPointOutcomeProps = {
   onForward: () => void;
 };
 
-/** How large the place is shown, in a window of this width, and what stands beside it: above it stands the result. */
-type OutcomeLook = { window: number; width: number; height: number; beside?: 'result' | 'description' };
-
-const looks: { [theme in PhotoPointTheme]: OutcomeLook } = {
-  workshop: { window: 395, width: 166, height: 137, beside: 'result' },
-  lightbox: { window: 401, width: 258, height: 133 },
-  tracing: { window: 379, width: 229, height: 125 },
-  field: { window: 392, width: 187, height: 135, beside: 'description' },
-};
-
-export const outcomeTitle = (theme: PhotoPointTheme) =>
-  t(theme === 'workshop' ? 'Решение автора' : 'Обсуждение завершено');
-
 /** What the author of a question sees of it in the end: the place that they chose. */
 export function PhotoPointOutcome(props: PhotoPointOutcomeProps) {
   const { number, description, thumbnail, disabled, isHeldUp, onForward } = props;
-  const { id, ink, muted, paper, line, radius } = usePhotoPointStyle();
-  const look = looks[id];
-  const scale = Math.min(1.38, useWindowSize().width / look.window);
-  const picture = thumbnail({ width: Math.round(look.width * scale), height: Math.round(look.height * scale) });
-  const chosen = id === 'workshop' ? 'Выбрана точка №{0}' : 'Автор выбрал точку №{0}';
-  const result = number === undefined ? t('Обсуждение завершено') : t(chosen, [number]);
-  const serif = { color: ink, fontFamily: photoPointSerif(id) };
+  const { outcome: look, ink, muted, paper, line, corner, titleFont } = usePhotoPointLook();
+  const { width, height, window } = look.picture;
+  const scale = Math.min(1.38, useWindowSize().width / window);
+  const picture = thumbnail({ width: Math.round(width * scale), height: Math.round(height * scale) });
+  const result = number === undefined ? t('Обсуждение завершено') : t(look.result, [number]);
+  const type = [{ color: ink, fontFamily: titleFont }];
   const isNarrow = look.beside === 'result';
   const said = (
     <View testID="photo-point-result" accessibilityLabel={result} style={isNarrow ? styles.narrow : styles.result}>
       <Tick />
-      <SectionText style={[isNarrow ? styles.narrowWords : styles.words, serif]}>{result}</SectionText>
+      <SectionText style={[isNarrow ? styles.narrowWords : styles.words, type]}>{result}</SectionText>
     </View>
   );
   return (
     <View style={styles.page}>
-      {id !== 'lightbox' && <StretchedArt name={`${id}-outcome-backdrop`} />}
-      <SectionText accessibilityRole="header" style={[styles.title, serif]}>
-        {outcomeTitle(id)}
+      {look.backdrop && <StretchedArt name={look.backdrop} />}
+      <SectionText accessibilityRole="header" style={[styles.title, type]}>
+        {t(look.title)}
       </SectionText>
-      <View style={[styles.box, { backgroundColor: paper, borderColor: line, borderRadius: uiSize(radius) }]}>
-        {id === 'lightbox' && <StretchedArt name="lightbox-outcome-panel" />}
+      <View style={[styles.box, { backgroundColor: paper, borderColor: line, borderRadius: uiSize(corner) }]}>
+        {look.art && <StretchedArt name={look.art} />}
         {!isNarrow && said}
         <View style={look.beside ? styles.beside : styles.below}>
           {picture}
@@ -78,7 +64,7 @@ export function PhotoPointOutcome(props: PhotoPointOutcomeProps) {
       {isHeldUp && <PhotoPointNote text={SAVED} />}
       <PhotoPointAction
         label={t('Переслать только фото')}
-        icon={id === 'lightbox' || id === 'field' ? 'send' : 'gallery'}
+        icon={look.forwardIcon}
         disabled={disabled}
         run={onForward}
       />

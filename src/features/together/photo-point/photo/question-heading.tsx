@@ -2,23 +2,23 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { isPaperLook, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointIcon } from '../look/icon';
 
 /** Above the field where people write about a point. */
 export function PhotoPointQuestionHeading({ label, number }: { label: string; number?: number | undefined }) {
-  const { id, ink, blue } = usePhotoPointStyle();
+  const { talk, ink, accent, titleFont } = usePhotoPointLook();
   const named = number === undefined ? '' : t('№{0}', [number]);
-  if (isPaperLook(id)) {
+  if (!talk.hasIcons) {
     return (
-      <SectionText accessibilityRole="header" style={[styles.paper, { color: ink, fontFamily: photoPointSerif(id) }]}>
+      <SectionText accessibilityRole="header" style={[styles.plain, { color: ink, fontFamily: titleFont }]}>
         {[label, named].join(' ').trim()}
       </SectionText>
     );
   }
   return (
     <View style={styles.row}>
-      <PhotoPointIcon name="chat" color={blue} />
+      <PhotoPointIcon name="chat" color={accent} />
       <SectionText accessibilityRole="header" style={[styles.label, { color: ink }]}>
         {label}
       </SectionText>
@@ -33,7 +33,7 @@ export function PhotoPointQuestionHeading({ label, number }: { label: string; nu
 }
 
 const styles = StyleSheet.create({
-  paper: { fontSize: uiSize(17), fontWeight: '700' },
+  plain: { fontSize: uiSize(17), fontWeight: '700' },
   row: { flexDirection: 'row', alignItems: 'center', gap: uiSize(8) },
   label: { flexShrink: 1, fontSize: uiSize(18), fontWeight: '700' },
 });

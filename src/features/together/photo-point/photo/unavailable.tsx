@@ -2,7 +2,8 @@ import { Image, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { type PhotoPointTheme, photoPointArt, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
+import { photoPointArt } from '../look/art';
 import { PhotoPointAction, PhotoPointPanel } from '../look/controls';
 
 type PhotoPointUnavailablePanelProps = {
@@ -18,19 +19,11 @@ type PhotoPointUnavailablePanelProps = {
   retry?: string;
 };
 
-/** An empty, torn photo, and its size. */
-const pictures: { [theme in PhotoPointTheme]: { name: string; width: number; height: number } } = {
-  field: { name: 'field-unavailable', width: 147, height: 113 },
-  lightbox: { name: 'lightbox-unavailable', width: 112, height: 92 },
-  tracing: { name: 'tracing-unavailable', width: 202, height: 131 },
-  workshop: { name: 'tracing-unavailable', width: 202, height: 131 },
-};
-
 /** Stands where a photo should. */
 export function PhotoPointUnavailablePanel(props: PhotoPointUnavailablePanelProps) {
   const { onRetry, onBack, disabled = false, title, detail, retry } = props;
-  const { id, ink, muted } = usePhotoPointStyle();
-  const { name, width, height } = pictures[id];
+  const { unavailable, ink, muted, titleFont } = usePhotoPointLook();
+  const { name, width, height } = unavailable;
   return (
     <PhotoPointPanel style={styles.panel}>
       <Image
@@ -39,7 +32,7 @@ export function PhotoPointUnavailablePanel(props: PhotoPointUnavailablePanelProp
         resizeMode="contain"
         style={{ width: uiSize(width), height: uiSize(height) }}
       />
-      <SectionText accessibilityRole="header" style={[styles.title, { color: ink, fontFamily: photoPointSerif(id) }]}>
+      <SectionText accessibilityRole="header" style={[styles.title, { color: ink, fontFamily: titleFont }]}>
         {title ?? t('Фото недоступно')}
       </SectionText>
       <SectionText testID="photo-point-error" accessibilityRole="alert" style={[styles.detail, { color: muted }]}>

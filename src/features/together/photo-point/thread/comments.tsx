@@ -7,7 +7,7 @@ import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
 import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointButton } from '../look/button';
 import { Readable } from './reading';
 import { commentText } from './use-thread';
@@ -32,7 +32,7 @@ type CommentsProps = {
 
 /** What people answered to one question. */
 export function Comments({ comments, company, isFolded, onFold }: CommentsProps) {
-  const { ink, muted, blue, background, line } = usePhotoPointStyle();
+  const { ink, muted, accent, background, line } = usePhotoPointLook();
   if (!comments.length) return null;
   return (
     <View style={styles.list}>
@@ -60,7 +60,7 @@ export function Comments({ comments, company, isFolded, onFold }: CommentsProps)
         onPress={onFold}
         style={styles.toggle}
       >
-        <SectionText style={[styles.small, { color: blue }]}>
+        <SectionText style={[styles.small, { color: accent }]}>
           {isFolded ? `${t('Ещё комментариев')}: ${comments.length} ▾` : `${t('Свернуть переписку')} ▴`}
         </SectionText>
       </PhotoPointButton>

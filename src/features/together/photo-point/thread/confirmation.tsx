@@ -6,7 +6,7 @@ import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
-import { photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointAction } from '../look/controls';
 import { PhotoPointIcon } from '../look/icon';
 import type { Company } from './comments';
@@ -30,7 +30,7 @@ const words: { readonly [decision in Decision]: Words } = {
 
 /** Asks once more before something is decided for everybody. */
 export function Confirmation({ control, company }: { control: ThreadControl; company: Company }) {
-  const { id, ink, muted, paper, line } = usePhotoPointStyle();
+  const { ink, muted, paper, line, titleFont } = usePhotoPointLook();
   const insets = useInsets();
   const { asked, question, comment, isBusy, ask, explain, decide, error } = control;
   if (!asked || !question) return null;
@@ -46,10 +46,7 @@ export function Confirmation({ control, company }: { control: ThreadControl; com
           contentContainerStyle={[styles.content, { paddingBottom: insets.bottom + uiSize(16) }]}
         >
           <View style={[styles.grab, { backgroundColor: line }]} />
-          <SectionText
-            accessibilityRole="header"
-            style={[styles.title, { color: ink, fontFamily: photoPointSerif(id) }]}
-          >
+          <SectionText accessibilityRole="header" style={[styles.title, { color: ink, fontFamily: titleFont }]}>
             {t(title)}
           </SectionText>
           <View style={styles.point}>

@@ -5,7 +5,7 @@ import type { PhotoPointQuestionRecord } from '@/model/activities/photo-point/th
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { PhotoTag } from '../draft/editor';
 import { PhotoPointNote } from '../draft/notices';
-import { type PhotoPointTheme, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointAction, PhotoPointFrame } from '../look/controls';
 import type { PhotoPointCanvasProps } from '../photo/canvas';
 import { PhotoPointCanvas } from '../photo/canvas';
@@ -50,8 +50,6 @@ function threadCanvas(control: ThreadControl, slot: Slot, { url, ratio, onError 
   };
 }
 
-const narrow: { [theme in PhotoPointTheme]: number } = { workshop: 1.88, lightbox: 1.75, tracing: 1.6, field: 1.63 };
-
 type ThreadPhotosProps = {
   control: ThreadControl;
   onReady: () => void;
@@ -62,7 +60,10 @@ type ThreadPhotosProps = {
 
 /** The photo that people talk about, or both. */
 export function ThreadPhotos({ control, onReady, onGone, onClose, onForward }: ThreadPhotosProps) {
-  const { id } = usePhotoPointStyle();
+  const {
+    talk,
+    photo: { aspects },
+  } = usePhotoPointLook();
   const {
     chat,
     thread,
@@ -84,9 +85,8 @@ export function ThreadPhotos({ control, onReady, onGone, onClose, onForward }: T
   const slots: Slot[] = thread.comparison ? [0, 1] : [0];
   const isSeen = (slot: Slot) =>
     !thread.comparison || isComparing || (hasMore && !isFinished) || !!mark || slot === shown;
-  // Who has agreed there sees the choice, and the photo small beside it.
-  if (hasAgreed && !control.isOpen && !hasMore && id === 'workshop') return null;
-  const aspect = mark || (!question && !thread.comparison) ? undefined : thread.comparison ? 1.98 : narrow[id];
+  if (hasAgreed && !control.isOpen && !hasMore && talk.agreed === 'points') return null;
+  const aspect = mark || (!question && !thread.comparison) ? undefined : thread.comparison ? 1.98 : aspects.discussed;
   const canAdd = canAsk && !mark && (isEmpty || !question || hasMore);
   return (
     <View testID="photo-point-comparison-photos" style={styles.photos}>

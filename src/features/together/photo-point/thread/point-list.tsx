@@ -6,7 +6,7 @@ import type { PhotoPointQuestionRecord } from '@/model/activities/photo-point/th
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useNewEntries } from '../../seen/use-seen';
-import { isPaperLook, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointButton } from '../look/button';
 import { PhotoPointPanel, Tick } from '../look/controls';
 import { PhotoPointIcon } from '../look/icon';
@@ -32,7 +32,7 @@ const CUT_WORD = /(?:\s\S{0,30}|[\ud800-\udbff])?$/;
 
 /** One question, and what people said about it. */
 export function PointRow({ control, question, company, onClose }: PointRowProps) {
-  const { id, ink, muted, blue, line, button, white } = usePhotoPointStyle();
+  const { talk, ink, muted, accent, line, primary, onAccent, titleFont } = usePhotoPointLook();
   const { chat, thread, own, isBusy, isOpen, isFinished, hasAgreed, hasMore, select, may } = control;
   const { entry, number } = question;
   const comments = commentsOf(question);
@@ -51,17 +51,17 @@ export function PointRow({ control, question, company, onClose }: PointRowProps)
       : t('Точка №{0}, поставил {1}', [number, company.nameOf(entry.author)]);
   const title = isMine
     ? t('Поддержана точка №{0}', [number])
-    : hasAgreed && isPaperLook(id)
-      ? t('Выбрать №{0}', [number])
+    : hasAgreed && talk.otherPoint
+      ? t(talk.otherPoint, [number])
       : last
         ? author
         : `${t('№{0}', [number])} · ${author}`;
   const press = () => select(question, true);
   const photo = photoAt(thread, question.point);
   return (
-    <PhotoPointPanel id="photo-point-question" style={(isMine || isSelected) && { borderColor: blue }}>
+    <PhotoPointPanel id="photo-point-question" style={(isMine || isSelected) && { borderColor: accent }}>
       <View style={styles.row}>
-        {hasAgreed && id === 'workshop' && !isOpen && photo && (
+        {hasAgreed && talk.agreed === 'points' && !isOpen && photo && (
           <MessagePhoto chat={chat} message={photo.message} size={THUMBNAIL} onBack={onClose}>
             {loaded => (
               <PhotoPointThumbnail
@@ -91,12 +91,12 @@ export function PointRow({ control, question, company, onClose }: PointRowProps)
           {last ? (
             <Face of={last.entry.author} company={company} />
           ) : hasAgreed ? (
-            <SectionText style={[styles.sign, { color: blue }]}>{isMine ? '◉' : '○'}</SectionText>
+            <SectionText style={[styles.sign, { color: accent }]}>{isMine ? '◉' : '○'}</SectionText>
           ) : (
             <PhotoPointIcon name="dot" size={18} color={isFinal ? FINAL_GREEN : RED} />
           )}
           <View style={styles.words}>
-            <SectionText style={[styles.name, { color: ink, fontFamily: photoPointSerif(id) }]}>{title}</SectionText>
+            <SectionText style={[styles.name, { color: ink, fontFamily: titleFont }]}>{title}</SectionText>
             {!isUnfolded && (
               <Excerpt
                 id={last ? 'photo-point-comment-preview' : 'photo-point-first-comment'}
@@ -111,8 +111,8 @@ export function PointRow({ control, question, company, onClose }: PointRowProps)
             id="photo-point-unread-count"
             label={t('Непрочитанные комментарии')}
             count={unread}
-            color={button}
-            figures={white}
+            color={primary}
+            figures={onAccent}
           />
           <Count
             id="photo-point-agreement-count"

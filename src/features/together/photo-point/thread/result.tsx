@@ -6,7 +6,7 @@ import type { PhotoPointQuestionRecord } from '@/model/activities/photo-point/th
 import { photoPointCardAuthor } from '@/model/activities/photo-point/thread-record';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointButton } from '../look/button';
 import { PhotoPointPanel } from '../look/controls';
 import { PhotoPointIcon, type PhotoPointIconName } from '../look/icon';
@@ -18,15 +18,12 @@ type SignProps = { id?: string; icon: PhotoPointIconName; title: string; text: s
 
 /** Says in two lines what this is. */
 export function Sign({ id, icon, title, text }: SignProps) {
-  const { id: theme, ink, muted, blue } = usePhotoPointStyle();
+  const { ink, muted, accent, titleFont } = usePhotoPointLook();
   return (
     <View testID={id} style={styles.sign}>
-      <PhotoPointIcon name={icon} size={34} color={blue} />
+      <PhotoPointIcon name={icon} size={34} color={accent} />
       <View style={styles.words}>
-        <SectionText
-          accessibilityRole="header"
-          style={[styles.title, { color: ink, fontFamily: photoPointSerif(theme) }]}
-        >
+        <SectionText accessibilityRole="header" style={[styles.title, { color: ink, fontFamily: titleFont }]}>
           {title}
         </SectionText>
         <SectionText style={[styles.text, { color: muted }]}>{text}</SectionText>
@@ -45,7 +42,7 @@ export function Asked({ question: { entry }, company }: { question: PhotoPointQu
 }
 
 function Words({ entry, text, company }: { entry: ToolEntry; text: string; company: Company }) {
-  const { ink, muted } = usePhotoPointStyle();
+  const { ink, muted } = usePhotoPointLook();
   return (
     <View style={styles.sign}>
       <Face of={entry.author} company={company} />
@@ -68,7 +65,7 @@ export const resultLine = ({ thread }: ThreadControl, chosen: PhotoPointQuestion
 
 /** What others than the author see in the end: what the author said last about the place that they chose. */
 export function LastWord({ control, company }: { control: ThreadControl; company: Company }) {
-  const { muted, line } = usePhotoPointStyle();
+  const { muted, line } = usePhotoPointLook();
   const { thread, question, toggleMore } = control;
   if (!question) return null;
   const author = photoPointCardAuthor(thread);

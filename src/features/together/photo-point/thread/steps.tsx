@@ -2,7 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointButton } from '../look/button';
 import { PhotoPointAction, PhotoPointPanel } from '../look/controls';
 import { PhotoPointIcon } from '../look/icon';
@@ -44,7 +44,7 @@ export function MainStep({ control, disabled }: { control: ThreadControl; disabl
 
 /** Looks like the field that it opens. */
 export function OpenComposer({ control, disabled }: { control: ThreadControl; disabled: boolean }) {
-  const { paper, line, muted, blue } = usePhotoPointStyle();
+  const { paper, line, muted, accent } = usePhotoPointLook();
   return (
     <PhotoPointButton
       id="photo-point-open-comment"
@@ -53,7 +53,7 @@ export function OpenComposer({ control, disabled }: { control: ThreadControl; di
       onPress={control.startWriting}
       style={[styles.opener, { backgroundColor: paper, borderColor: line }]}
     >
-      <PhotoPointIcon name="chat" size={22} color={blue} />
+      <PhotoPointIcon name="chat" size={22} color={accent} />
       <SectionText style={[styles.hint, { color: muted }]}>{t('Написать комментарий…')}</SectionText>
     </PhotoPointButton>
   );
@@ -61,7 +61,7 @@ export function OpenComposer({ control, disabled }: { control: ThreadControl; di
 
 /** Where people write about a point. */
 export function Composer({ control, disabled }: { control: ThreadControl; disabled: boolean }) {
-  const { ink, muted, line, paper, button, white } = usePhotoPointStyle();
+  const { ink, muted, line, paper, primary, onAccent } = usePhotoPointLook();
   const { text, number, write, send, isWriting } = control;
   const isOff = disabled || text.trim() === '';
   return (
@@ -86,9 +86,9 @@ export function Composer({ control, disabled }: { control: ThreadControl; disabl
           label={t('Отправить')}
           disabled={isOff}
           onPress={() => void send()}
-          style={[styles.send, { backgroundColor: button }]}
+          style={[styles.send, { backgroundColor: primary }]}
         >
-          <PhotoPointIcon name="send" color={white} />
+          <PhotoPointIcon name="send" color={onAccent} />
         </PhotoPointButton>
       </View>
     </PhotoPointPanel>

@@ -11,12 +11,12 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
 import { useHeldUp } from '../../shared/use-held-up';
 import { PhotoPointError, PhotoPointNote } from '../draft/notices';
-import { type PhotoPointTheme, photoPointSerif, usePhotoPointStyle } from '../look/appearance';
+import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointAction } from '../look/controls';
 import { PhotoPointSurface } from '../look/surface';
 import { TopicField } from '../look/topic-field';
 import { MessagePhoto } from '../photo/message-photo';
-import { outcomeTitle, PhotoPointOutcome } from '../photo/outcome';
+import { PhotoPointOutcome } from '../photo/outcome';
 import { PhotoPointThumbnail } from '../photo/thumbnail';
 import type { Company } from './comments';
 import { Confirmation } from './confirmation';
@@ -40,7 +40,7 @@ export type PhotoPointSheetProps = ThreadProps & {
 /** What people ask and answer about one photo. */
 export function PhotoPointSheet(props: PhotoPointSheetProps) {
   const { onClose, company, onForwardPhoto } = props;
-  const { id } = usePhotoPointStyle();
+  const { talk } = usePhotoPointLook();
   const control = useThread(props);
   const isVisible = useAppVisible();
   const { question, number, isBusy, isFinished, hasAgreed, hasMore, isComparing, isInvited, isLarge, asked } = control;
@@ -52,8 +52,8 @@ export function PhotoPointSheet(props: PhotoPointSheetProps) {
   };
   return (
     <PhotoPointSurface
-      title={titleOf(control, id, isOutcome)}
-      subtitle={isTalk && id !== 'tracing' ? t('Обсуждение этой точки') : undefined}
+      title={titleOf(control)}
+      subtitle={isTalk && talk.subtitle ? t(talk.subtitle) : undefined}
       number={isTalk ? number : undefined}
       stage={isOutcome ? 'finished' : isComparing ? 'comparison' : 'discussion'}
       busy={isBusy}
@@ -83,9 +83,8 @@ export function PhotoPointSheet(props: PhotoPointSheetProps) {
   );
 }
 
-function titleOf(control: ThreadControl, theme: PhotoPointTheme, isOutcome: boolean): string {
+function titleOf(control: ThreadControl): string {
   const { isInvited, isFinished, hasMore, hasAgreed, isComparing, question, number, thread } = control;
-  if (isOutcome) return theme === 'field' ? t('Покажи где') : outcomeTitle(theme);
   if (isFinished && hasMore) return t('Обсуждение и комментарии');
   if (isInvited || isFinished) return t('Покажи где');
   if (hasAgreed) return t('Мой выбор');
@@ -264,7 +263,7 @@ function Talk(props: PhotoPointSheetProps & { control: ThreadControl }) {
 
 /** What all this is about, and who asks. */
 function Topic({ control, company, first }: { control: ThreadControl; company: Company; first: ToolEntry }) {
-  const { id, ink, muted } = usePhotoPointStyle();
+  const { ink, muted, titleFont } = usePhotoPointLook();
   const { thread, own, isComparing } = control;
   const author = photoPointCardAuthor(thread);
   return (
@@ -272,7 +271,7 @@ function Topic({ control, company, first }: { control: ThreadControl; company: C
       <SectionText
         testID="photo-point-topic-title"
         accessibilityRole="header"
-        style={[styles.title, { color: ink, fontFamily: photoPointSerif(id) }]}
+        style={[styles.title, { color: ink, fontFamily: titleFont }]}
       >
         {isComparing ? photoPointEntryQuestion(first).text : photoPointThreadTopic(thread, t('Покажи где'))}
       </SectionText>
