@@ -9,8 +9,8 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointButton } from '../look/button';
+import { commentText } from './questions';
 import { Readable } from './reading';
-import { commentText } from './use-thread';
 
 /** Who is in the chat, and what everybody is called. */
 export type Company = { people: readonly ToolPerson[]; nameOf: (publicKey: string) => string };

@@ -10,7 +10,8 @@ import { usePhotoPointLook } from '../look/appearance';
 import { PhotoPointAction } from '../look/controls';
 import { PhotoPointIcon } from '../look/icon';
 import type { Company } from './comments';
-import type { Decision, ThreadControl } from './use-thread';
+import type { Decision } from './thread-view';
+import type { ThreadControl } from './use-thread';
 
 type Words = { title: string; hint?: string; action: string };
 

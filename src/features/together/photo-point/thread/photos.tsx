@@ -12,7 +12,8 @@ import { PhotoPointCanvas } from '../photo/canvas';
 import { PhotoPointFullscreen } from '../photo/fullscreen';
 import { type LoadedPhoto, MessagePhoto } from '../photo/message-photo';
 import { useAddHint } from './add-hint';
-import { keyOf, type Slot, slotOf, type ThreadControl } from './use-thread';
+import { keyOf, type Slot, slotOf } from './questions';
+import type { ThreadControl } from './use-thread';
 
 const photoOf = ({ thread: { root, comparison = root } }: ThreadControl, slot: Slot): ToolEntry =>
   slot ? comparison : root;

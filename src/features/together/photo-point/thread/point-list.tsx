@@ -13,8 +13,9 @@ import { PhotoPointIcon } from '../look/icon';
 import { MessagePhoto } from '../photo/message-photo';
 import { PhotoPointThumbnail } from '../photo/thumbnail';
 import { Comments, type Company, Face, timeOf } from './comments';
+import { commentsOf, commentText, keyOf, photoAt, slotOf } from './questions';
 import { Readable } from './reading';
-import { commentsOf, commentText, keyOf, photoAt, slotOf, type ThreadControl } from './use-thread';
+import type { ThreadControl } from './use-thread';
 
 type PointRowProps = {
   control: ThreadControl;

@@ -11,8 +11,9 @@ import { PhotoPointButton } from '../look/button';
 import { PhotoPointPanel } from '../look/controls';
 import { PhotoPointIcon, type PhotoPointIconName } from '../look/icon';
 import { type Company, Face, timeOf } from './comments';
+import { commentsOf, commentText } from './questions';
 import { Readable } from './reading';
-import { commentsOf, commentText, type ThreadControl } from './use-thread';
+import type { ThreadControl } from './use-thread';
 
 type SignProps = { id?: string; icon: PhotoPointIconName; title: string; text: string };
 

@@ -22,10 +22,11 @@ import type { Company } from './comments';
 import { Confirmation } from './confirmation';
 import { ForwardPhoto, LargePhoto, ThreadPhotos } from './photos';
 import { PointRow } from './point-list';
+import { photoAt, slotOf } from './questions';
 import { Reading } from './reading';
 import { Asked, LastWord, resultLine, Sign } from './result';
 import { Composer, MainStep, OpenComposer } from './steps';
-import { photoAt, slotOf, type ThreadControl, type ThreadProps, useThread } from './use-thread';
+import { type ThreadControl, type ThreadProps, useThread } from './use-thread';
 
 export type PhotoPointSheetProps = ThreadProps & {
   /** Told which entries the user has had before their eyes. */
