@@ -28,9 +28,9 @@ export class AwaitedFiles {
     }
   }
 
-  /** In how many milliseconds it is the turn of a file: below zero since then. */
-  waitOf(key: string): number {
-    return (this.pauses.get(key) ?? 0) - performance.now();
+  /** When it is the turn of a file, by the steady clock; 0 for one that needn't wait. */
+  turnOf(key: string): number {
+    return this.pauses.get(key) ?? 0;
   }
 
   /** After an infinite pause only the user tries again. */

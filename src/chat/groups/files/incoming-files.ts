@@ -66,7 +66,7 @@ export class IncomingFiles {
     if (hub.mediaActive && !files.fetching) {
       for (const message of chat.pendingWork().downloads) {
         if (!this.isAwaited(message)) continue;
-        const at = Date.now() + files.waitOf(groupMessageKey(message));
+        const at = files.turnOf(groupMessageKey(message));
         if (at >= due) continue;
         next = message;
         due = at;

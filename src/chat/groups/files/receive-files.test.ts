@@ -38,7 +38,7 @@ function pauseOf({ hub, incomingFiles }: GroupConversation): number {
   incomingFiles.start();
   const at = ask.mock.lastCall?.[1] ?? Number.POSITIVE_INFINITY;
   ask.mockRestore();
-  return at - Date.now();
+  return at - performance.now();
 }
 
 function stopClock(): void {
@@ -69,6 +69,17 @@ test('a file is fetched and confirmed, and opens without the server from then on
   expect(served.reads).toEqual([[0, 1]]);
   requireSame((await chat.attachmentData(shown(chat))).bytes, file.bytes);
   expect(served.reads).toHaveLength(1);
+});
+
+test('the files of a chat come in its order', async () => {
+  const { chat, server, file } = await start();
+  const files = [file, await newGroupFile(chat, 2, boris, 2, 5), await newGroupFile(chat, 3, boris, 2, 5)];
+  serveFiles(server, files);
+  await chat.commit(files.map(({ message }) => message));
+  chat.incomingFiles.start();
+  await vi.waitFor(() => expect(server.sent(ACK)).toHaveLength(3));
+  const fetched = server.sent(ACK).map(body => (body as { items: [{ id: string }] }).items[0].id);
+  expect(fetched).toEqual(files.map(({ message }) => message.remote!.wireId));
 });
 
 test('what is there of a file that is still being uploaded is fetched ahead, and not again', async () => {

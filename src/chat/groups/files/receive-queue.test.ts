@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { GroupMediaReceiveQueue } from './receive-queue';
 
 beforeEach(() => {
-  vi.useFakeTimers({ now: 1000 });
+  vi.useFakeTimers();
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -40,13 +40,13 @@ function newLine() {
 
 test('two fetch at once: the chat on screen first, then who has waited longest', async () => {
   const line = newLine();
-  line.wait('a', 1100);
-  line.wait('b', 1100);
-  line.wait('gone', 1100);
+  line.wait('a', 100);
+  line.wait('b', 100);
+  line.wait('gone', 100);
   await vi.advanceTimersByTimeAsync(50);
-  line.wait('visible', 1100, 1);
+  line.wait('visible', 100, 1);
   // Asked for again, it keeps its place.
-  line.wait('a', 1100);
+  line.wait('a', 100);
   line.leave('gone');
   await vi.advanceTimersByTimeAsync(50);
   expect(line.running).toEqual(['visible', 'a']);
@@ -56,18 +56,18 @@ test('two fetch at once: the chat on screen first, then who has waited longest',
 
 test('the chat on screen does not keep the others waiting for ever', async () => {
   const line = newLine();
-  for (const name of ['one', 'two']) line.wait(name, 1000);
+  for (const name of ['one', 'two']) line.wait(name, 0);
   await vi.advanceTimersByTimeAsync(0);
-  line.wait('patient', 1000);
+  line.wait('patient', 0);
   await vi.advanceTimersByTimeAsync(30_000);
-  line.wait('visible', 1000, 1);
+  line.wait('visible', 0, 1);
   await line.end('one');
   expect(line.running.at(-1)).toBe('patient');
 });
 
 test('nobody is let in while files may not be fetched', async () => {
   const line = newLine();
-  line.wait('a', 1100);
+  line.wait('a', 100);
   line.pause();
   await vi.advanceTimersByTimeAsync(1000);
   expect([line.running, vi.getTimerCount()]).toEqual([[], 0]);

@@ -21,13 +21,13 @@ export class GroupMediaReceiveQueue {
 
   constructor(readonly active: () => boolean) {}
 
-  /** `at` by the device's clock; an infinite one takes the owner out. A later call keeps the place. */
+  /** `at` by the steady clock; an infinite one takes the owner out. A later call keeps the place. */
   set(owner: object, at: number, run: () => Promise<void>, priority: () => number = () => 0): void {
     if (!this.active() || !Number.isFinite(at)) {
       this.remove(owner);
       return;
     }
-    this.waiting.set(owner, { at, queuedAt: this.waiting.get(owner)?.queuedAt ?? Date.now(), run, priority });
+    this.waiting.set(owner, { at, queuedAt: this.waiting.get(owner)?.queuedAt ?? performance.now(), run, priority });
     this.schedule();
   }
 
@@ -49,12 +49,12 @@ export class GroupMediaReceiveQueue {
     if (at === this.wakeAt) return;
     clearTimeout(this.timer);
     this.wakeAt = at;
-    if (at !== NEVER) this.timer = setIdleTimeout(() => this.startDue(), Math.max(0, at - Date.now()));
+    if (at !== NEVER) this.timer = setIdleTimeout(() => this.startDue(), Math.max(0, at - performance.now()));
   }
 
   private startDue(): void {
     this.wakeAt = NEVER;
-    const now = Date.now();
+    const now = performance.now();
     const standing = ({ at, queuedAt, priority }: Waiting) => {
       if (now - Math.max(at, queuedAt) >= LONG_WAIT_MS) return 2;
       return priority() > 0 ? 1 : 0;

@@ -123,7 +123,7 @@ export class IncomingFiles {
   private begin({ id }: MessageId, attachment: Attachment): void {
     const { files } = this;
     if (!mayReceive(this.chat) || files.isFetching(id) || this.fetching >= MOST_DOWNLOADS) return;
-    if (files.waitOf(id) > 0) return;
+    if (files.turnOf(id) > performance.now()) return;
     void files.fetch(id, () => this.finish(id, attachment)).then(() => this.start());
   }
 
