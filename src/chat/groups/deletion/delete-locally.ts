@@ -2,8 +2,8 @@ import { mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import { deleteGroupMessage } from '@/model/messages/groups/group-messages';
 import type { NamedMessage } from '../../open-chat';
 import type { GroupCore } from '../conversation/group-core';
-import { matchingMessages } from './deletion-status';
 import { eraseLeftovers } from './leftovers';
+import { matchingMessages } from './selected-messages';
 
 /** Makes tombstones of the messages, and takes their files along. */
 export function deleteLocal(chat: GroupCore, selection: readonly NamedMessage[]): Promise<void> {

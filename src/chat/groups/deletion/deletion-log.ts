@@ -1,8 +1,9 @@
 import { groupMessageKey } from '@/model/messages/message-records';
 import type { GroupCore } from '../conversation/group-core';
+import { wireIdOf } from '../sending/waiting-wires';
 import { applyDeletions, MOST_ITEMS, parseDeletionPage } from './deletion-page';
-import { isSecureMessage, wireIdOf } from './deletion-status';
 import { eraseLeftovers } from './leftovers';
+import { isSecureMessage } from './selected-messages';
 
 /** The server's log of what was deleted in the chat, as far as this device has followed it. */
 export class DeletionLog {

@@ -14,9 +14,10 @@ import type { UnsavedTexts } from '../sending/unsaved-texts';
 import { deleteLocal } from './delete-locally';
 import type { DeletionLog } from './deletion-log';
 import { MOST_ITEMS } from './deletion-page';
-import { isSecureSelection, isUnanswered, NO_DELETION, selectedMessages, wireReferences } from './deletion-status';
+import { NO_DELETION } from './deletion-status';
 import { withdrawUnanswered } from './leftovers';
 import { clearSecurely, queueDeletions } from './secure-deletion';
+import { isSecureSelection, isUnanswered, selectedMessages, wireReferences } from './selected-messages';
 
 type Scope = 'me' | 'all';
 
@@ -90,7 +91,7 @@ export class GroupDeletions {
   private async deleteAtServer(messages: readonly GroupMessage[], scope: Scope): Promise<void> {
     const { chat, requests } = this;
     const { hub, summary, epoch } = chat;
-    const references = await wireReferences(chat, messages);
+    const references = [...(await wireReferences(chat, messages)).values()];
     references.sort(compareReferences);
     try {
       for (let at = 0; at < references.length; at += MOST_ITEMS) {

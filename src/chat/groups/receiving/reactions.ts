@@ -5,7 +5,7 @@ import type { NamedMessage } from '../../open-chat';
 import { withReaction } from '../activity/archive-controls';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupControl } from '../conversation/history-record';
-import { selectedMessages } from '../deletion/deletion-status';
+import { selectedMessages } from '../deletion/selected-messages';
 
 export const reactionsOperations = {
   /** Sets the own reaction on a message; the same one again takes it back. Resolves when the group has been told. */

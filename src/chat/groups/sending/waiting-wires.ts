@@ -22,6 +22,13 @@ export async function readWaitingWire(chat: GroupCore, messageId: string): Promi
   }
 }
 
+/** Under which id the server may know a message: an own one can have come there without a reply. */
+export async function wireIdOf(chat: GroupCore, message: GroupMessage): Promise<string | undefined> {
+  if (message.remote) return message.remote.wireId;
+  if (message.from !== 'me') return undefined;
+  return (await readWaitingWire(chat, message.id))?.id;
+}
+
 /** Removes the wire of an own message, with its sealed parts. With `wireId` only if it still waits under that name. */
 export async function removeWaitingWire(
   chat: GroupCore,

@@ -11,11 +11,10 @@ import { assertLegacyStaging, assertLegacyWrite } from '@/net/api/fence/legacy-w
 import { GroupRevisedError } from '../conversation/errors';
 import type { GroupCore } from '../conversation/group-core';
 import { secureActive, secureControl, stagesArchiveText } from '../conversation/secure-road';
-import { wireIdOf } from '../deletion/deletion-status';
 import { assertOriginalAudience } from './audience';
 import { readBlob } from './blob-space';
 import type { SendingChat } from './sending-chat';
-import { electWire, replaceWire, waitingWireKey } from './waiting-wires';
+import { electWire, replaceWire, waitingWireKey, wireIdOf } from './waiting-wires';
 import type {
   GroupControlKind,
   GroupPacket,
