@@ -89,17 +89,19 @@ export function recordMissedCall(hub: Messenger, dialog: Dialog, session: string
 /** Whether an incoming call may ring here: this device is free, and no other one of the same person has taken it. */
 export async function reserveIncomingCall(
   hub: Messenger,
-  peer: string,
+  dialog: Dialog,
   { voice, session }: SessionDescription,
 ): Promise<'ok' | 'busy' | 'elsewhere'> {
   const { api, calls } = hub;
+  const { publicKey: peer } = dialog.contact;
   if (!calls.makeWay(peer)) return 'busy';
   const isCurrent = calls.follow();
   // A ringing call is taken at the server by whoever answers it.
   const isLocal = voice && hub.system?.reserveOnAnswer;
   const claim = isLocal ? { ok: true } : await api?.claimCall(peer, session, hub.instance);
   if (!isRecord(claim) || claim.ok !== true) return 'elsewhere';
-  if (hub.closed || !isCurrent()) {
+  // Of a contact who was removed meanwhile nobody would ever end the call.
+  if (hub.closed || !isCurrent() || hub.dialogs.get(peer) !== dialog) {
     api?.releaseCall(session, hub.instance).catch(() => {});
     return 'elsewhere';
   }

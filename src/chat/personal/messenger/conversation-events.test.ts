@@ -140,6 +140,19 @@ test('an incoming call rings on the device that gets it, and nowhere while anoth
   expect(await other.conversation.hooks.reserveIncoming(offer)).toBe('busy');
 });
 
+test('a contact who is removed just as they call leaves the device free for others', async () => {
+  const { hub, add, peer, hooks } = await openDialog();
+  const other = add('b');
+  const offer = { type: 'offer', sdp: '', session: idOf(1), voice: false } as const;
+  const api = { claimCall: async () => ({ ok: true }), releaseCall: vi.fn(async () => {}) };
+  Object.assign(hub, { api });
+  const late = hooks.reserveIncoming(offer);
+  await hub.removal.drop(peer);
+  expect([await late, hub.calls.isCalling]).toEqual(['elsewhere', false]);
+  expect(api.releaseCall).toHaveBeenCalledWith(idOf(1), hub.instance);
+  expect(await other.conversation.hooks.reserveIncoming(offer)).toBe('ok');
+});
+
 test('a call that has ended is listed, and the server hears of it', async () => {
   const { hub, peer, dialog, hooks } = await openDialog();
   const releaseCall = vi.fn(async () => {});

@@ -57,7 +57,7 @@ function hooksOf(hub: Messenger, peer: string, dialog: () => Dialog): Conversati
     call: call => changeCall(hub, dialog(), call),
     missed: (...call) => recordMissedCall(hub, dialog(), ...call),
     untold: (session, end) => noteUntold(hub, session, end),
-    reserveIncoming: offer => reserveIncomingCall(hub, peer, offer),
+    reserveIncoming: offer => reserveIncomingCall(hub, dialog(), offer),
     socialReceived: letter => announceLetter(hub, dialog(), letter),
     canReadIncomingText: () => dialog().initialized && hub.isForegroundChat(peer),
     canReceiveMessage: canReceiveForegroundMessages,
