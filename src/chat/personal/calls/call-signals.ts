@@ -35,6 +35,7 @@ export async function receiveCallSignal(calls: ConversationCalls, packet: PeerPa
   if (calls.seen.has(id)) return !isRinging(calls, packet);
   const age = sharedTime() - time;
   const end = type === 'offer' ? await endOf(calls, data, age) : type;
+  if (calls.chat.closed) return false;
   if (end === 'settled') return true;
   if (end === 'missed') {
     const isCall = type === 'missed' || data.voice === true;

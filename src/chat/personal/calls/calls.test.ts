@@ -174,6 +174,15 @@ test('an answer that does not fit ends the call on both sides', async () => {
   expect(sent()).toEqual(['offer', 'hangup']);
 });
 
+test('a chat that closes while the server is asked for a call tells of none', async () => {
+  const { chat, receive } = await startChat();
+  chat.server!.nativeCallStatus = async () => ({ active: false });
+  const received = receive('offer', describe('offer', SESSION));
+  chat.close();
+  expect(await received).toBe(false);
+  expect(chat.hooks.missed).not.toHaveBeenCalled();
+});
+
 test('whoever keeps the own call says so only once that has been offered', async () => {
   const { publicKey } = await getIdentity();
   let friend = newFriend();
