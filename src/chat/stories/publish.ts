@@ -116,6 +116,7 @@ export function discardServerStoryUpload(hub: Messenger, id: string): void {
   else {
     discardSecureDraft(feed, id).catch(failure => {
       hub.toast.say(failureText(failure));
+      hub.emit();
     });
   }
 }
