@@ -15,7 +15,6 @@ const CALL_FIRST = 'Сначала завершите текущий звоно�
 /** The parts that keep something of a contact, and what else has to hear of it. */
 type RemovingHub = HubCore &
   Pick<Messenger, 'api' | 'dialogs' | 'presence' | 'visiblePeer' | 'histories' | 'alerts' | 'timetable' | 'toast'> & {
-    markRead(peer?: string): void;
     wake(): void;
   };
 
@@ -155,7 +154,7 @@ export class ContactRemoval {
     const isKnown = hub.presence.delete(peer);
     dialog?.conversation.close();
     hub.dialogs.delete(peer);
-    if (isShown) hub.markRead();
+    if (isShown) hub.visiblePeer = undefined;
     return dialog !== undefined || isKnown || isAwaited || isShown || isCalled;
   }
 }

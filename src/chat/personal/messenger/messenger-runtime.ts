@@ -209,7 +209,7 @@ function publish(): void {
 
 /** Drops what screens held of the hub. */
 function cleanViews(hub: Messenger): void {
-  hub.markRead();
+  hub.visiblePeer = undefined;
   cancelAttachmentJobs(hub);
   clearMediaResources(hub);
   closeAllStorySessionCaches();
