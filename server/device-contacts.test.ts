@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest';
 import { unhex } from '@/core/crypto/codecs';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
 import { listContacts, saveContact, saveSharedContact } from '@/model/contacts/contact-list';
-import { reconcileContactRemovals } from '@/model/contacts/contact-removal';
+import { reconcileContactRemovals } from '@/model/contacts/ended-pairings';
 import { applyContactProfile, parseContactProfile } from '@/model/contacts/published-profile';
 import { type RunningServer, startServer } from './start';
 import { connect, randomHex, registeredPerson, TestPerson } from './testing/test-person';

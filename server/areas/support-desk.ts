@@ -1,4 +1,4 @@
-import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
+import { MESSAGE_TEXT_LIMIT } from '../../src/core/formats/message-limits';
 import { invalid, readId, readInteger, readKey, readQueryInteger, readText } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { type Area, forPeople, OK } from '../ground/server';

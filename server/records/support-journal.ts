@@ -1,7 +1,8 @@
 import { isHex, isIntegerWithin, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
 import { ORDINARY_VIDEO_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { plainFileName } from '@/core/formats/plain-name';
-import { MESSAGE_TEXT_LIMIT, REPLY_TEXT_LIMIT } from '@/model/messages/message-records';
+import { REPLY_TEXT_LIMIT } from '@/model/messages/message-records';
+import { MESSAGE_TEXT_LIMIT } from '../../src/core/formats/message-limits';
 import type { BoxBytes } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import type { Server } from '../ground/server';

@@ -3,7 +3,7 @@ import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { setPairState } from '@/core/storage/history/pair-state';
 import { listContacts, saveContact, saveSharedContact } from '@/model/contacts/contact-list';
 import type { Contact } from '@/model/contacts/contact-record';
-import { reconcileContactRemovals } from '@/model/contacts/contact-removal';
+import { reconcileContactRemovals } from '@/model/contacts/ended-pairings';
 import { loadOwnProfilePhoto, saveOwnProfilePhoto } from '@/model/contacts/own-profile/photo';
 import { loadSettings, saveSettings } from '@/model/contacts/own-profile/settings';
 import { parseContactProfile, withProfile } from '@/model/contacts/published-profile';
@@ -42,7 +42,7 @@ async function loadApp() {
     ...(await import('@/core/crypto/profile/device.fixture')),
     ...(await import('@/core/crypto/profile/native-profile')),
     ...(await import('@/model/contacts/contact-list')),
-    ...(await import('@/model/contacts/contact-removal')),
+    ...(await import('@/model/contacts/ended-pairings')),
     ...(await import('@/model/contacts/own-profile/photo')),
     ...(await import('@/model/contacts/own-profile/settings')),
     ...(await import('@/chat/personal/polling/profile-metadata')),

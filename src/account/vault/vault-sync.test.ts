@@ -6,7 +6,7 @@ import { applyLanguage } from '@/core/i18n/language';
 import { accountChanged } from '@/model/contacts/account-changes';
 import { changeContact, listContacts, saveContact, saveSharedContact } from '@/model/contacts/contact-list';
 import { promoteContact } from '@/model/contacts/contact-order';
-import { removeContact } from '@/model/contacts/contact-removal';
+import { removeContact } from '@/model/contacts/ended-pairings';
 import { loadSettings, saveSettings } from '@/model/contacts/own-profile/settings';
 import { applyContactProfile } from '@/model/contacts/published-profile';
 import { ServerRequestError } from '@/net/api/client/request-errors';

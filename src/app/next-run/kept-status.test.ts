@@ -6,7 +6,7 @@ import { connectPhones, newPhone, type Phone, restartableServer, startPhone } fr
 
 /** The phone that was started last, with what publishes its statuses. */
 async function withDesk(phone: Phone) {
-  const { createSendingDesk } = await import('./sending-desk');
+  const { createSendingDesk } = await import('./unfinished-sendings');
   const { provideStoryNotes, publishPicked } = await import('@/chat/stories/story-job');
   const { StoryDraftPreparation } = await import('@/chat/stories/story-draft');
   const { DEFAULT_STORY_QUALITY } = await import('@/net/api/records/story-quality');

@@ -9,7 +9,7 @@ import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
 import { ShareSheet } from '../share/share-sheet';
 import type { Sending } from './noted-sendings';
-import { createSendingDesk, type SendingDesk } from './sending-desk';
+import { createSendingDesk, type SendingDesk } from './unfinished-sendings';
 
 /**
  * Goes on with what an earlier run has left of photos, films and statuses, and asks to whom something goes that another app has

@@ -1,5 +1,6 @@
 import { isHex, isIdentifier, isRecord } from '@/basics/record-checks';
 import { within } from '@/basics/within';
+import { MESSAGE_TEXT_LIMIT } from './message-limits';
 
 /** A spot on a photo: both coordinates from 0 to 1, from the left and the top edge. */
 export type PhotoPoint = {
@@ -27,7 +28,6 @@ export type PhotoPointQuestion = { point: PhotoPoint; language: PhotoPointLangua
 /** The caption of a photo that is compared with an earlier one: the message that holds the first photo. */
 export type PhotoPointComparison = { author: string; id: string };
 
-const TEXT_LIMIT = 4000;
 const TOPIC_LIMIT = 80;
 const QUOTE_LIMIT = 500;
 const SECOND_PHOTO = ' [photo 2]';
@@ -69,7 +69,7 @@ export function photoPointQuestionText(question: string, topic = ''): string {
   const asked = question.trim();
   const heading = topic.trim();
   const text = heading ? `📌 ${heading}\n${asked}` : asked;
-  if (!asked || heading.length > TOPIC_LIMIT || /[\r\n]/.test(heading) || text.length > TEXT_LIMIT) {
+  if (!asked || heading.length > TOPIC_LIMIT || /[\r\n]/.test(heading) || text.length > MESSAGE_TEXT_LIMIT) {
     throw new Error(INVALID_QUESTION);
   }
   return text;
@@ -91,7 +91,7 @@ export function photoPointPhotoCaption(
   if (!Object.hasOwn(photoPointWords, language)) throw new Error(INVALID_QUESTION);
   const quote = photoPointQuote('question', normalizePhotoPoint(point), language);
   const caption = `${quote}\n${photoPointQuestionText(question, topic)}`;
-  if (caption.length > TEXT_LIMIT) throw new Error(INVALID_QUESTION);
+  if (caption.length > MESSAGE_TEXT_LIMIT) throw new Error(INVALID_QUESTION);
   return caption;
 }
 
@@ -114,7 +114,7 @@ export function parsePhotoPointQuote(
 
 /** Like `parsePhotoPointQuote`: only exactly what `photoPointPhotoCaption` builds. */
 export function parsePhotoPointPhotoCaption(value: unknown): PhotoPointQuestion | undefined {
-  if (typeof value !== 'string' || value.length > TEXT_LIMIT) return undefined;
+  if (typeof value !== 'string' || value.length > MESSAGE_TEXT_LIMIT) return undefined;
   const end = value.indexOf('\n');
   const quote = end < 0 ? undefined : parsePhotoPointQuote(value.slice(0, end));
   if (quote?.kind !== 'question') return undefined;

@@ -1,8 +1,8 @@
 import type { RefObject } from 'react';
 import { type TextInput, View } from 'react-native';
+import { MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
 import { formatVoiceDiscussionTime } from '@/core/formats/voice-discussion.words';
 import { t } from '@/core/i18n/language';
-import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
 import { EnvelopeVoiceRecorder } from '@/screens/media/recording/envelope-recorder';
 import { Chip } from '@/ui/kit/controls/chip';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';

@@ -1,8 +1,9 @@
 import { isExactRecord, isHex, isIdentifier } from '@/basics/record-checks';
+import { MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
 import { parseVoiceDiscussionQuote, voiceDiscussionQuote } from '@/core/formats/voice-discussion.words';
 import { language, t } from '@/core/i18n/language';
 import { LOCATION_TEXT } from '../messages/live-location';
-import { type AnyMessage, MESSAGE_TEXT_LIMIT, type MessageRef } from '../messages/message-records';
+import type { AnyMessage, MessageRef } from '../messages/message-records';
 import { parseStaticPlace } from '../messages/place-text';
 import { experimentWords, renamedTools } from './experiment/packet.words';
 import { sharedToolWords } from './shared-cards/tool.words';

@@ -1,6 +1,7 @@
 import { isHex, isOneOf, isRecord, isTextWithin, type UnknownRecord } from '@/basics/record-checks';
 import { compareTexts } from '@/basics/text-order';
 import { parseAttachment } from '@/core/formats/attachment';
+import { MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
 import { MESSAGE_STATUSES } from '@/core/formats/message-status';
 import { parseMediaDownload } from '@/core/formats/progressive-preview';
 import { parseSecureChatCheckpoint } from '@/core/formats/secure-checkpoint';
@@ -8,13 +9,7 @@ import { parseSecureMedia } from '@/core/formats/secure-media';
 import { createHistoryLists, sameRecord } from './history-lists';
 import { parsePendingLocation, parseSharedLocation } from './live-location';
 import { parseMessageOptions } from './message-options';
-import {
-  type ChatMessage,
-  type HistoryRef,
-  MESSAGE_TEXT_LIMIT,
-  type MessageOptions,
-  SECURE_FAILURES,
-} from './message-records';
+import { type ChatMessage, type HistoryRef, type MessageOptions, SECURE_FAILURES } from './message-records';
 import { parseReactions } from './reactions';
 import { parseMediaV2History } from './streaming-video-card';
 import { messageTombstone } from './tombstones';

@@ -8,13 +8,13 @@ import {
   type UnknownRecord,
 } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
+import { MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
 import { shownName } from '@/core/formats/plain-name';
 import { parseProgressiveAttachment } from '@/core/formats/progressive-preview';
 import { parseProfileCover, parseStatusStory } from '@/core/formats/special-content';
 import { parseSharedLocation } from './live-location';
 import {
   type LegacyFrame,
-  MESSAGE_TEXT_LIMIT,
   type MessageOptions,
   REPLY_TEXT_LIMIT,
   type ReplyReference,

@@ -9,10 +9,6 @@ import type { PendingLocationChange, SharedLocation } from './live-location';
 import type { GroupReactions, MessageReactions } from './reactions';
 import type { MediaV2History } from './streaming-video-card';
 
-/** UTF-16 code units of a message's text. */
-export const MESSAGE_TEXT_LIMIT = 4000;
-/** A field that cut what is pasted would lose the end of it: it takes a text whole, or says this. */
-export const MESSAGE_TOO_LONG = 'В сообщении может быть не больше 4 000 символов.';
 export const REPLY_TEXT_LIMIT = 500;
 /** The bound of the receipt and action queues of a personal chat. Histories themselves are never cut. */
 export const HISTORY_LIMIT = 2000;

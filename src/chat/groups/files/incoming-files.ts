@@ -14,7 +14,7 @@ import type { ControlQueue } from '../receiving/control-queue';
 import type { GroupReads } from '../receiving/reads';
 import { receiptFor } from '../receiving/receipts';
 import { groupPreviewKey, invalidateGroupPreviews } from '../video/video-preview';
-import { fetchAhead } from './fetch-ahead';
+import { fetchAhead } from './fetch-during-upload';
 import { assertPendingAccess, checkMediaCancelled, MediaGoneError } from './file-checks';
 import { askFileStatus, type GroupFileStatus } from './file-status';
 import { markLocalAttachmentReady } from './files-on-device';

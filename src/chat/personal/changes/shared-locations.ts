@@ -4,6 +4,7 @@ import { eachOnce, tryAll } from '@/chat/try-all';
 import { hex } from '@/core/crypto/codecs';
 import { encryptLocal } from '@/core/crypto/local-sealing';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
+import { MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
 import { failureText } from '@/core/i18n/failure-text';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { findMessage } from '@/model/messages/history-merge';
@@ -19,7 +20,7 @@ import {
   parseGeoPoint,
   type SharedLocation,
 } from '@/model/messages/live-location';
-import { type ChatMessage, type HistoryRef, MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
+import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
 import { noteSharedHere, readSharedHere } from '@/model/messages/shared-here';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';

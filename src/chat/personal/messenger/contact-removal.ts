@@ -3,7 +3,7 @@ import { isRecord } from '@/basics/record-checks';
 import { hex } from '@/core/crypto/codecs';
 import { assertPairWritable, isFirstPairing, pairState } from '@/core/storage/history/pair-state';
 import type { Contact } from '@/model/contacts/contact-record';
-import { reconcileContactRemovals, removeContact } from '@/model/contacts/contact-removal';
+import { reconcileContactRemovals, removeContact } from '@/model/contacts/ended-pairings';
 import { randomBytes } from '@/platform/random';
 import type { Conversation } from '../conversation/conversation';
 import type { HubCore } from './hub-core';

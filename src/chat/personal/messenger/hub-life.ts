@@ -3,7 +3,7 @@ import { closeQualityAccess } from '@/calls/quality/quality-access';
 import { systemCalls } from '@/calls/state/system-calls';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { loadPairStates, watchPairChanges } from '@/core/storage/history/pair-state';
-import { watchGoneContacts } from '@/model/contacts/contact-removal';
+import { watchGoneContacts } from '@/model/contacts/ended-pairings';
 import { watchMessengerLifecycle } from '@/net/events/messenger-lifecycle';
 import { watchLeaving } from '@/platform/app-leaving';
 import { closeSecureChats, synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';

@@ -3,7 +3,7 @@ import { isHex, isIdentifier, isRecord } from '@/basics/record-checks';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { InboxPart } from '@/net/api/operations/envelopes';
 import type { InboxEnvelope } from '../transport/deliver';
-import { type InboxPace, READING_MS, SHORT } from './inbox-pace';
+import { type InboxPace, READING_MS, SHORT } from './inbox-portion';
 
 /** A reply holds so many envelopes, and so many characters of ciphertext, at most. */
 const MOST_ENVELOPES = 100;

@@ -9,11 +9,11 @@ import type { InboxEnvelope } from '../transport/deliver';
 import { inBackground } from './background-work';
 import { deliverEnvelopes } from './inbox-delivery';
 import { charactersOf, type Inbox, isCutShort, isSignal, readInboxAtPace } from './inbox-read';
+import { needsFastPolling } from './next-poll';
 import { isFresh, type ReceptionSnapshot, ReceptionSuperseded, requireReception } from './reception-snapshot';
 import { forgetPresence, setServer } from './server-state';
 import { traced } from './traced-step';
 import { askForCallers, openUrgentDialogs } from './urgent-dialogs';
-import { needsFastPolling } from './wake-requests';
 
 /** One run of the loop. */
 export type Poll = {

@@ -3,7 +3,7 @@ import { liveCall } from '@/calls/state/call-state';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import type { Messenger } from '../messenger/messenger';
-import type { InboxPace } from './inbox-pace';
+import type { InboxPace } from './inbox-portion';
 import { type Inbox, readInboxAtPace } from './inbox-read';
 import { type PrivacyLists, type PrivacyMarks, privacyMarks } from './privacy-lists';
 

@@ -5,7 +5,7 @@ import { pairEpoch } from '@/core/storage/history/pair-state';
 import { watchAccountChanges } from '@/model/contacts/account-changes';
 import { listContacts } from '@/model/contacts/contact-list';
 import type { Contact } from '@/model/contacts/contact-record';
-import { reconcileContactRemovals } from '@/model/contacts/contact-removal';
+import { reconcileContactRemovals } from '@/model/contacts/ended-pairings';
 import { sameRecord } from '@/model/messages/history-lists';
 import { accessClient, loadAccess } from '@/net/api/access/access-client';
 import type { ServerClient } from '@/net/api/client/server-client';

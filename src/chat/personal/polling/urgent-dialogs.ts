@@ -6,7 +6,7 @@ import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import type { Messenger } from '../messenger/messenger';
 import type { InboxEnvelope } from '../transport/deliver';
-import { SHORT } from './inbox-pace';
+import { SHORT } from './inbox-portion';
 import { envelopeKey, isSignal, readInbox } from './inbox-read';
 import type { Poll } from './reception-loop';
 import { requireReception } from './reception-snapshot';

@@ -10,7 +10,7 @@ import { beginProgress, type ReelSendHandle } from '../../media/transfer/send-pr
 import { laneOf } from '../../message-send-queue';
 import { removeStableEnvelopes } from '../changes/message-content';
 import type { Conversation } from '../conversation/conversation';
-import { lateAudience, withAudience } from './accept-message';
+import { lateAudience, withAudience } from './store-own-message';
 
 /** The server won't take this message: the two are no contacts yet, or it was taken back. */
 const REFUSED = [409, 410];

@@ -28,7 +28,7 @@ import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import { reconcileSupport, reconcileTogether } from '../../letters/reconcile';
 import { envelopeWithdrawalPending } from '../../letters/withdrawal-list';
 import type { ChatCore } from '../conversation/chat-core';
-import { lateAudience, withAudience } from './accept-message';
+import { lateAudience, withAudience } from './store-own-message';
 
 /** What goes with a letter: one file, with the list of what it holds, or one recording. */
 export type LetterMedia = { attachment?: LoadedAttachment; bundle?: SocialBundleItem[]; voice?: VoiceMessage };

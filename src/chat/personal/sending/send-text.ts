@@ -1,19 +1,20 @@
 import { isTextWithin } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { hex } from '@/core/crypto/codecs';
+import { MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
 import { validateSpecialContent } from '@/core/formats/special-content';
 import { assertShareableContact } from '@/model/contacts/unshareable-contacts';
 import { findMessage } from '@/model/messages/history-merge';
 import { parseMessageOptions } from '@/model/messages/message-options';
-import { type ChatMessage, MESSAGE_TEXT_LIMIT, type MessageOptions } from '@/model/messages/message-records';
+import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
 import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
 import { randomBytes } from '@/platform/random';
 import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import type { ComposerSubmission, OutgoingIntent } from '../../outgoing-intent';
 import type { Conversation } from '../conversation/conversation';
-import { assertNotCancelled, withAudience } from './accept-message';
 import { discardPendingText, forgetPendingText, keepPendingText } from './composer-recovery';
+import { assertNotCancelled, withAudience } from './store-own-message';
 
 export const sendTextOperations = {
   /**

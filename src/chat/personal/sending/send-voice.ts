@@ -6,7 +6,7 @@ import type { ChatMessage, MessageOptions } from '@/model/messages/message-recor
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import type { OutgoingIntent } from '../../outgoing-intent';
 import type { Conversation } from '../conversation/conversation';
-import { assertNotCancelled, type OutgoingClaim, withAudience } from './accept-message';
+import { assertNotCancelled, type OutgoingClaim, withAudience } from './store-own-message';
 
 export const sendVoiceOperations = {
   /**

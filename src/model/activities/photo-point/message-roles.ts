@@ -1,4 +1,5 @@
 import { parseAttachment } from '@/core/formats/attachment';
+import { MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
 import {
   type PhotoPoint,
   parsePhotoPointComparisonCaption,
@@ -8,7 +9,7 @@ import {
 } from '@/core/formats/photo-point';
 import { parseMediaDownload } from '@/core/formats/progressive-preview';
 import { parseProfileCover, parseStatusStory, validateSpecialContent } from '@/core/formats/special-content';
-import { type AnyMessage, MESSAGE_TEXT_LIMIT } from '../../messages/message-records';
+import type { AnyMessage } from '../../messages/message-records';
 import { entryKey, isMessageId, isMessageRef, isPersonKey, refKey, type ToolEntry } from '../packet-text';
 import { looksLikePhotoPointAction, type PhotoPointDecision, parsePhotoPointAction } from './texts';
 

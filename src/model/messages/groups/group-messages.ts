@@ -10,19 +10,14 @@ import {
 } from '@/basics/record-checks';
 import { compareTexts } from '@/basics/text-order';
 import { parseAttachment } from '@/core/formats/attachment';
+import { MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
 import { MESSAGE_STATUSES } from '@/core/formats/message-status';
 import { parseMediaDownload } from '@/core/formats/progressive-preview';
 import { parseSecureChatCheckpoint } from '@/core/formats/secure-checkpoint';
 import { parseSecureMedia } from '@/core/formats/secure-media';
 import { activityDeletionReply } from '../../activities/deletion-replies';
 import { parseMessageOptions } from '../message-options';
-import {
-  type GroupMessage,
-  type GroupRemoteRef,
-  MESSAGE_TEXT_LIMIT,
-  type MessageOptions,
-  SECURE_FAILURES,
-} from '../message-records';
+import { type GroupMessage, type GroupRemoteRef, type MessageOptions, SECURE_FAILURES } from '../message-records';
 import { isReaction } from '../reactions';
 import { groupId, groupKey } from './group-record';
 

@@ -5,6 +5,7 @@ import type { Identity } from '@/core/crypto/identity';
 import { encryptLocal } from '@/core/crypto/local-sealing';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { leaseProfile, type ProfileLease } from '@/core/crypto/profile/profile-lease';
+import { MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { type KeyValueStore, keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
@@ -67,7 +68,6 @@ export type ComposerDraftStore = {
   remove(address: DraftAddress, isDue?: () => boolean): Promise<void>;
 };
 
-const TEXT_LIMIT = 4000;
 /** Stands beside words that wait alone. */
 const NO_TEXT: ComposerDraft = { v: 1, text: '', stamp: 'none' };
 const PROFILE_CHANGED = 'Профиль изменился. Откройте чат снова.';
@@ -88,7 +88,7 @@ function parseComposerDraft(draft: unknown): StoredDraft {
   if (
     !isRecord(draft) ||
     draft.v !== 1 ||
-    !isTextWithin(draft.text, 0, TEXT_LIMIT) ||
+    !isTextWithin(draft.text, 0, MESSAGE_TEXT_LIMIT) ||
     !isTextWithin(draft.stamp, 1, 96) ||
     !(draft.words === undefined || isTextList(draft.words))
   ) {
@@ -335,7 +335,7 @@ export function createComposerDraftStore(
       const words = without(chat.taken, chat.words).filter(each => {
         const isFirst = !length;
         length += each.text.length + 1;
-        return text === undefined || isFirst || length <= TEXT_LIMIT;
+        return text === undefined || isFirst || length <= MESSAGE_TEXT_LIMIT;
       });
       chat.taken = [...chat.taken, ...words];
       return words.map(each => each.text);

@@ -1,6 +1,6 @@
 import { isRecord } from '@/basics/record-checks';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
-import { reconcileContactRemovals } from '@/model/contacts/contact-removal';
+import { reconcileContactRemovals } from '@/model/contacts/ended-pairings';
 import { rememberTestingContactKeys } from '@/model/contacts/unshareable-contacts';
 import type { ServerClient } from '../client/server-client';
 import { type NativeInvitationSettings, parseNativeInvitations } from '../records/install-invitations';

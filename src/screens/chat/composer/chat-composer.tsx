@@ -1,4 +1,5 @@
-import { MESSAGE_TOO_LONG, type ReplyReference } from '@/model/messages/message-records';
+import { MESSAGE_TOO_LONG } from '@/core/formats/message-limits';
+import type { ReplyReference } from '@/model/messages/message-records';
 import { MessageReplyPreview } from '@/screens/actions/shared/reply-preview';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { VoiceNotice } from '../notices/voice-notice';

@@ -1,7 +1,7 @@
 import { createListeners } from '@/basics/listeners';
 import { hasSameMembers } from '@/basics/same-members';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
-import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
+import { MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
 import {
   type ChatTargetKey,
   type ComposerDraft,

@@ -1,7 +1,7 @@
 import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react';
 import { StyleSheet, type TextInput, View } from 'react-native';
+import { MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
 import { t } from '@/core/i18n/language';
-import { MESSAGE_TEXT_LIMIT } from '@/model/messages/message-records';
 import { endOfEditing } from '@/ui/kit/keyboard/end-of-editing';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText, SectionTextInput, useSectionFontScale } from '@/ui/kit/text/section-text';

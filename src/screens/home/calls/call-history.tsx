@@ -22,7 +22,7 @@ import type { CallFilter } from './call-filter';
 import { CallRow } from './call-row';
 import { CallHistoryToolbar } from './call-toolbar';
 import { CallHistoryClearConfirmation } from './clear-dialog';
-import { missedCalls } from './missed-calls';
+import { missedCalls } from './missed-call-count';
 
 type CallHistoryProps = {
   contacts: readonly Contact[];

@@ -10,7 +10,7 @@ import { CountBadge } from '@/ui/kit/text/count-badge';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
-import { missedCalls } from '../calls/missed-calls';
+import { missedCalls } from '../calls/missed-call-count';
 
 type Tab = {
   tab: HomeTab;

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { PickedFile } from '@/chat/media/prepare/picked-file';
-import { MESSAGE_TEXT_LIMIT, MESSAGE_TOO_LONG } from '@/model/messages/message-records';
+import { MESSAGE_TEXT_LIMIT, MESSAGE_TOO_LONG } from '@/core/formats/message-limits';
 import type { StoryQuality } from '@/net/api/records/story-quality';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useBegunWords, useLeftWords } from '@/ui/kit/windows/unsent-words';

@@ -8,7 +8,7 @@ import { memo } from '@/ui/theme/look';
 import { sharedStyle } from '@/ui/theme/shared-style';
 import { colors } from '@/ui/theme/themed-styles';
 import { ClockText } from './clock-text';
-import { MessageReceipt } from './receipt';
+import { MessageReceipt } from './message-ticks';
 
 type SizeFunction = (size: number) => number;
 

@@ -9,7 +9,7 @@ import { randomBytes } from '@/platform/random';
 import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import type { OutgoingIntent } from '../../../outgoing-intent';
 import type { Conversation } from '../../conversation/conversation';
-import { assertNotCancelled, type OutgoingClaim, withAudience } from '../../sending/accept-message';
+import { assertNotCancelled, type OutgoingClaim, withAudience } from '../../sending/store-own-message';
 
 export const sendAttachmentOperations = {
   /**

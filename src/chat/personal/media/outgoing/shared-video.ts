@@ -1,5 +1,6 @@
 import { isExactRecord, isIdentifier, isIntegerWithin, isTextWithin } from '@/basics/record-checks';
 import { type Attachment, attachmentLabel } from '@/core/formats/attachment';
+import { MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
 import { parseProgressiveAttachment } from '@/core/formats/progressive-preview';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage } from '@/model/messages/message-records';
@@ -13,7 +14,7 @@ import {
 } from '../../../media/streaming/records';
 import { mediaV2PairEpoch } from '../../../media/transfer/transfer-guard';
 import type { Conversation } from '../../conversation/conversation';
-import { withAudience } from '../../sending/accept-message';
+import { withAudience } from '../../sending/store-own-message';
 
 /** A video that another app has shared, and that the system's share sheet has sent by itself. */
 export type SystemShareMediaV2Completion = {
@@ -31,7 +32,6 @@ export type SystemShareMediaV2Completion = {
   readonly poster?: { readonly v: 1; readonly id: string; readonly digest: string; readonly image: string };
 };
 
-const CAPTION_LIMIT = 4000;
 const KEYS = ['v', 'owner', 'fileId', 'target', 'transferId', 'time', 'caption', 'open', 'final'];
 const DAMAGED = 'Повреждён итог системной отправки видео.';
 const TAKEN = 'Идентификатор отправки уже занят.';
@@ -49,7 +49,7 @@ export function parseSystemShareMediaV2Completion(raw: unknown, owner: string): 
     !isIdentifier(target.epoch, 32) ||
     !isIdentifier(transferId, 32) ||
     !isIntegerWithin(time, 1) ||
-    !isTextWithin(caption, 0, CAPTION_LIMIT)
+    !isTextWithin(caption, 0, MESSAGE_TEXT_LIMIT)
   ) {
     throw new Error(DAMAGED);
   }

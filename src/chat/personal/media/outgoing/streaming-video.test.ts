@@ -4,7 +4,7 @@ import { device as phone, resetDevice } from '@/core/crypto/profile/device.fixtu
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { setPairState } from '@/core/storage/history/pair-state';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
-import { removeContact } from '@/model/contacts/contact-removal';
+import { removeContact } from '@/model/contacts/ended-pairings';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import { eventually } from '../../../media/file.fixture';
 import { MediaV2TerminalProducerError } from '../../../media/streaming/failures';

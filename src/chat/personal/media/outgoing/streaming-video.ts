@@ -20,7 +20,7 @@ import {
 } from '../../../media/streaming/records';
 import { mediaV2PairEpoch } from '../../../media/transfer/transfer-guard';
 import type { Conversation } from '../../conversation/conversation';
-import { assertNotCancelled, type OutgoingClaim, withAudience } from '../../sending/accept-message';
+import { assertNotCancelled, type OutgoingClaim, withAudience } from '../../sending/store-own-message';
 import { removeMediaV2Resume, saveMediaV2Resume } from './resume-record';
 import { mediaV2OutgoingBinding } from './video-binding';
 import { createMediaV2Job, type OutgoingVideo } from './video-job';

@@ -1,5 +1,6 @@
 import { awaitLocalMessageSave } from '@/chat/local-save';
 import type { OpenChat } from '@/chat/open-chat';
+import { MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
 import type { PhotoPoint } from '@/core/formats/photo-point';
 import { language, t } from '@/core/i18n/language';
 import { entryKey, entryRef, type ToolEntry } from '@/model/activities/packet-text';
@@ -7,7 +8,7 @@ import { photoPointEntryQuestion } from '@/model/activities/photo-point/message-
 import { photoPointActionReply, photoPointQuestionReply } from '@/model/activities/photo-point/replies';
 import { quotableText } from '@/model/activities/photo-point/texts';
 import { buildPhotoPointIndex, currentPhotoPointTarget } from '@/model/activities/photo-point/threads';
-import { MESSAGE_TEXT_LIMIT, type ReplyReference } from '@/model/messages/message-records';
+import type { ReplyReference } from '@/model/messages/message-records';
 import { photoRights, type QuestionStep } from '../thread/rights';
 
 /** Why nothing was sent: people don't see what they answered any more, or may not answer it. */

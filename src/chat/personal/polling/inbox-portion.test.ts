@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { appState } from '@/platform/app-state.memory';
-import { InboxPace } from './inbox-pace';
+import { InboxPace } from './inbox-portion';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['performance'] }));
 afterEach(() => void vi.useRealTimers());

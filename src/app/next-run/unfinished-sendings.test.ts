@@ -15,7 +15,7 @@ import { enqueueAttachmentJob, pendingAttachmentJobs, removeAttachmentJob } from
 import { files } from '@/platform/files';
 import { incomingShares } from '@/platform/shared-content.memory';
 import { collectSendings, type Sending } from './noted-sendings';
-import { createSendingDesk } from './sending-desk';
+import { createSendingDesk } from './unfinished-sendings';
 
 const groups = vi.hoisted(() => new Map<string, object>());
 vi.mock('@/chat/groups/runtime/group-runtime', async importOriginal => ({

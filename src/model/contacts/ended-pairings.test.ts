@@ -19,8 +19,8 @@ import { composerDrafts } from '../messages/unsent/drafts';
 import { watchAccountChanges } from './account-changes';
 import { changeContacts, listContacts, openContacts, saveSharedContact } from './contact-list';
 import { promoteContact } from './contact-order';
-import { reconcileContactRemovals, removeContact } from './contact-removal';
 import { openProfile, person } from './contacts.fixture';
+import { reconcileContactRemovals, removeContact } from './ended-pairings';
 import { readCover, writeCover } from './own-profile/cover';
 
 const epoch = 'e'.repeat(32);
