@@ -2,14 +2,17 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { type ReactNode, useMemo } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { idOf } from '@/basics/numbered-ids.fixture';
+import { changeSocial } from '@/chat/letters/social-runtime';
 import { createDialog } from '@/chat/personal/messenger/conversation-events';
 import { startedHub } from '@/chat/personal/messenger/messenger.fixture';
 import { applyLanguage } from '@/core/i18n/language';
+import { useChatLetters } from '@/features/letters/chat/chat-letters';
 import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';
 import { saveSettings } from '@/model/contacts/own-profile/settings';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { InsetsProvider } from '@/platform/window-frame';
 import { NetworkChat } from '@/screens/chat/personal-chat/network-chat';
+import { provideChatTools } from '@/screens/chat/tools/chat-tool';
 import { HomeScreen } from '@/screens/home/home-screen';
 import { createMessengerSource, MessengerProvider, type MessengerSource } from '@/screens/shell/messenger-context';
 import { LookProvider, memo } from '@/ui/theme/look';
@@ -79,6 +82,9 @@ beforeEach(async () => {
     ...{ reason: 'Пропущенный звонок', duration: 0 },
   });
   source = createMessengerSource({ hub });
+  const letter = { id: idOf(3), peer: contacts[1]!.publicKey, from: 'peer', mode: 'support' } as const;
+  changeSocial({ letters: [{ ...letter, title: 'Hello', text: 'You', time: 1, openedAt: 2, status: 'delivered' }] });
+  provideChatTools(() => [useChatLetters]);
 });
 
 async function openApp(openPart: () => void) {

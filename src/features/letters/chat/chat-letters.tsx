@@ -44,7 +44,7 @@ function eventsOf(letter: SocialLetter, name: string): ToolEvent[] {
       : {
           key: `letter:${news}:${socialLetterRef(letter)}`,
           time,
-          card: <SupportChatCard letter={letter} news={news} name={name} />,
+          card: () => <SupportChatCard letter={letter} news={news} name={name} />,
         },
   );
 }

@@ -29,7 +29,7 @@ export const ChatRow = memo(function ChatRow({ row }: { row: TimelineRow }) {
 });
 
 function Event({ event }: { event: TimelineEvent }) {
-  return isToldByTool(event) ? event.card : <CallNotice log={event} />;
+  return isToldByTool(event) ? event.card() : <CallNotice log={event} />;
 }
 
 function Message({ row }: { row: MessageRow }) {

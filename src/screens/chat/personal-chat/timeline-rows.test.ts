@@ -16,7 +16,7 @@ const message = (id: string, time: number, rest: Partial<ChatMessage> = {}): Cha
 const parts: TimelineParts = {
   messages: [message('a', day(1)), message('b', day(1, 23)), message('c', day(2, 0))],
   calls: [{ id: 'call', time: day(1, 20) } as never],
-  told: [{ key: 'letter', time: day(1, 13), card: null }],
+  told: [{ key: 'letter', time: day(1, 13), card: () => null }],
   selected: new Set(),
   isSelecting: false,
   found: undefined,

@@ -57,7 +57,7 @@ export type ToolChat<What = unknown> = {
 export type OpenTool = <What>(tool: ChatTool<What>, what: What) => void;
 
 /** Something that happened between two people besides messages and calls. */
-export type ToolEvent = { readonly key: string; readonly time: number; readonly card: ReactNode };
+export type ToolEvent = { readonly key: string; readonly time: number; readonly card: () => ReactNode };
 
 /** What a chat shows of a tool. */
 export type ToolParts = {
