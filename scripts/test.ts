@@ -39,7 +39,8 @@ await runCommand(async () => {
   const counts = await Promise.all([
     report('types', () => check('typescript/bin/tsc', ['--noEmit'])),
     report('lint, format, import cycles', () => check('@biomejs/biome/bin/biome', ['ci', '--colors=off'])),
-    report('tests', () => vitest(['logic', 'interface'])),
+    // Half of the machine is for the browser tests: what people wait for is slow beside eight busy threads.
+    report('tests', () => vitest(['logic', 'interface'], ['--maxWorkers=50%'])),
     report(extent ? 'all browser tests' : 'browser tests of the main ways', async () => {
       await chromiumIsSought;
       findChromium();
@@ -71,7 +72,7 @@ async function check(program: string, args: string[]) {
   return { passed: ok ? 1 : 0, failed: ok ? 0 : 1, output };
 }
 
-async function vitest(projects: string[], files: string[] = []) {
+async function vitest(projects: string[], more: string[] = []) {
   const folder = mkdtempSync(join(tmpdir(), 'rivu-tests-'));
   try {
     const file = join(folder, 'results.json');
@@ -87,7 +88,7 @@ async function vitest(projects: string[], files: string[] = []) {
         '--experimental.fsModuleCache',
         `--experimental.fsModuleCachePath=${join(moduleCache(), projects.join('-'))}`,
         ...projects.map(name => `--project=${name}`),
-        ...files,
+        ...more,
       ],
       { NO_COLOR: '1', FORCE_COLOR: undefined },
     );
