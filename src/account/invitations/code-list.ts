@@ -3,7 +3,7 @@ import { pauseLeft } from '@/basics/pause';
 import { hasSameMembers } from '@/basics/same-members';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { failureText } from '@/core/i18n/failure-text';
-import { watchAccountChanges } from '@/model/contacts/account-changes';
+import { watchAccountChanges } from '@/model/contacts/account-listeners';
 import { accessClient, loadAccess } from '@/net/api/access/access-client';
 import { ServerRequestError } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';

@@ -5,7 +5,7 @@ import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { random } from '@/core/crypto/profile/native-profile';
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';
 import { invitationProgressKey } from '@/core/crypto/profile/stored-keys';
-import { accountChanged } from '@/model/contacts/account-changes';
+import { accountChanged } from '@/model/contacts/account-listeners';
 import { type SharedContact, saveSharedContact } from '@/model/contacts/contact-list';
 import { hydrateTestingContacts } from '@/model/contacts/test-contacts';
 import { keyValueStore } from '@/platform/key-value-store';

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeIdentity } from '@/core/crypto/identity';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
-import { watchAccountChanges } from '@/model/contacts/account-changes';
+import { watchAccountChanges } from '@/model/contacts/account-listeners';
 import { listContacts } from '@/model/contacts/contact-list';
 import { accessClient } from '@/net/api/access/access-client';
 import { parseInvitation } from '@/net/api/access/invitation';

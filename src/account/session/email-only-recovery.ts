@@ -1,5 +1,5 @@
 import { getIdentity } from '@/core/crypto/profile/native-profile';
-import { accountChanged } from '@/model/contacts/account-changes';
+import { accountChanged } from '@/model/contacts/account-listeners';
 import { registrationEmailPolicy } from '../service/confirmation';
 import { request } from '../service/request';
 import { readAccount, readDeviceToken } from '../vault/account-record';

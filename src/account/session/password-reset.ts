@@ -1,6 +1,6 @@
 import { hex } from '@/core/crypto/codecs';
 import { inspectNativeIdentity, random } from '@/core/crypto/profile/native-profile';
-import { accountChanged } from '@/model/contacts/account-changes';
+import { accountChanged } from '@/model/contacts/account-listeners';
 import type { EmailRecovery } from '../service/confirmation';
 import { nativeServerOrigin } from '../service/origin';
 import { type AccountOperation, request } from '../service/request';

@@ -2,7 +2,7 @@ import { createListeners } from '@/basics/listeners';
 import { isOutage } from '@/basics/outage';
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
-import { watchAccountChanges } from '@/model/contacts/account-changes';
+import { watchAccountChanges } from '@/model/contacts/account-listeners';
 import { statusOf } from '@/net/api/client/request-errors';
 import { appState } from '@/platform/app-state';
 import { hearOtherDevices, syncAccount } from './vault-sync';

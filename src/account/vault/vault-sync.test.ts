@@ -3,7 +3,7 @@ import { outage } from '@/basics/outage';
 import { type DeviceContent, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { applyLanguage } from '@/core/i18n/language';
-import { accountChanged } from '@/model/contacts/account-changes';
+import { accountChanged } from '@/model/contacts/account-listeners';
 import { changeContact, listContacts, saveContact, saveSharedContact } from '@/model/contacts/contact-list';
 import { promoteContact } from '@/model/contacts/contact-order';
 import { removeContact } from '@/model/contacts/ended-pairings';

@@ -4,7 +4,7 @@ import { wrongReply } from '@/basics/wrong-reply';
 import { hex } from '@/core/crypto/codecs';
 import type { Identity } from '@/core/crypto/identity';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
-import { accountChanged } from '@/model/contacts/account-changes';
+import { accountChanged } from '@/model/contacts/account-listeners';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
 import { isSignedOut } from '@/net/api/access/session';
 import { statusOf } from '@/net/api/client/request-errors';

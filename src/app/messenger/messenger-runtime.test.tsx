@@ -5,7 +5,7 @@ import { provideMessengerSounds } from '@/chat/messenger-sounds';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { Identity } from '@/core/crypto/identity';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
-import { accountChanged } from '@/model/contacts/account-changes';
+import { accountChanged } from '@/model/contacts/account-listeners';
 import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';
 import { saveSettings } from '@/model/contacts/own-profile/settings';
 import { createMessengerSource, MessengerProvider, useHub } from '@/screens/shell/messenger-context';

@@ -3,7 +3,7 @@ import { readAccount } from '@/account/vault/account-record';
 import { type Identity, sameKeys } from '@/core/crypto/identity';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { runningAttachmentJobCount, watchAttachmentJobs } from '@/core/storage/media/attachment-jobs';
-import { watchAccountChanges } from '@/model/contacts/account-changes';
+import { watchAccountChanges } from '@/model/contacts/account-listeners';
 import { appState } from '@/platform/app-state';
 import { recordingIsActive, watchRecordingActivity } from '@/screens/media/recording/recording-activity';
 import { clearLocalContentMigration, publishLocalContentMigration } from '@/screens/shell/content-migration';

@@ -7,7 +7,7 @@ import { incomingShares } from '@/platform/shared-content';
 import { arriveAtChat } from '@/screens/shell/arrivals';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
-import { ShareSheet } from '../share/share-sheet';
+import { ShareSheet } from '../system-share/share-sheet';
 import type { Sending } from './noted-sendings';
 import { createSendingDesk, type SendingDesk } from './unfinished-sendings';
 

@@ -8,7 +8,7 @@ import { DeviceCalls } from '@/chat/personal/calls/device-calls';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { applyLanguage } from '@/core/i18n/language';
-import { accountChanged } from '@/model/contacts/account-changes';
+import { accountChanged } from '@/model/contacts/account-listeners';
 import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';
 import { saveSettings } from '@/model/contacts/own-profile/settings';
 import { openAlerts, pressAlertButton } from '@/platform/alert-dialog.memory';

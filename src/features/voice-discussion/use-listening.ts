@@ -1,7 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { OpenChat } from '@/chat/open-chat';
 import type { ToolEntry } from '@/model/activities/packet-text';
-import { createConversationVoicePlayback } from '@/screens/media/playback/conversation-playback';
+import { createConversationVoicePlayback } from '@/screens/media/playback/voice-playback';
 import { useNativeMediaResource } from '@/screens/media/resource/media-resource';
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';

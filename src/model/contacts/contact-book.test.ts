@@ -4,7 +4,7 @@ import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { contactsKey } from '@/core/crypto/profile/stored-keys';
 import { keyValueStore } from '@/platform/key-value-store.memory';
-import { accountChanged } from './account-changes';
+import { accountChanged } from './account-listeners';
 import { contactBook, findContact } from './contact-book';
 import { setContactFavorite } from './contact-list';
 import { openProfile, person, storeContacts } from './contacts.fixture';

@@ -3,7 +3,7 @@ import type { Identity } from '@/core/crypto/identity';
 import { contactsKey } from '@/core/crypto/profile/stored-keys';
 import { pairStateKey, setPairState } from '@/core/storage/history/pair-state';
 import { keyValueStore } from '@/platform/key-value-store.memory';
-import { watchAccountChanges } from './account-changes';
+import { watchAccountChanges } from './account-listeners';
 import {
   changeContact,
   changeContacts,

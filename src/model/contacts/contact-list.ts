@@ -11,7 +11,7 @@ import { t } from '@/core/i18n/language';
 import { assertPairWritable, loadPairState, pairState } from '@/core/storage/history/pair-state';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { keyValueStore } from '@/platform/key-value-store';
-import { accountChanged } from './account-changes';
+import { accountChanged } from './account-listeners';
 import {
   type Contact,
   checkContacts,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Identity } from '@/core/crypto/identity';
-import { watchAccountChanges } from './account-changes';
+import { watchAccountChanges } from './account-listeners';
 import { listContacts } from './contact-list';
 import { arrangeContacts, promoteContact, promoteContactOrder, reorderContacts, sortContacts } from './contact-order';
 import type { Contact } from './contact-record';

@@ -16,7 +16,7 @@ import { listSocialLettersFor, socialLettersKey } from '../letters/letter-store'
 import { letter } from '../letters/letters.fixture';
 import { noteSharedHere, readSharedHere } from '../messages/shared-here';
 import { composerDrafts } from '../messages/unsent/drafts';
-import { watchAccountChanges } from './account-changes';
+import { watchAccountChanges } from './account-listeners';
 import { changeContacts, listContacts, openContacts, saveSharedContact } from './contact-list';
 import { promoteContact } from './contact-order';
 import { openProfile, person } from './contacts.fixture';

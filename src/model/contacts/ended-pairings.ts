@@ -13,7 +13,7 @@ import {
   setPairState,
 } from '@/core/storage/history/pair-state';
 import { keyValueStore } from '@/platform/key-value-store';
-import { accountChanged, watchAccountChanges } from './account-changes';
+import { accountChanged, watchAccountChanges } from './account-listeners';
 import { changeContacts, mapContacts, openContacts, queueContactWrite } from './contact-list';
 import type { Contact } from './contact-record';
 import { requireOpenProfile } from './open-profile';

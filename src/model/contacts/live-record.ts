@@ -1,7 +1,7 @@
 import { createListeners } from '@/basics/listeners';
 import { hasSameMembers } from '@/basics/same-members';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
-import { watchAccountChanges } from './account-changes';
+import { watchAccountChanges } from './account-listeners';
 
 /** A stored record of the open profile as screens show it: read once for all of them, and anew after every change. */
 export type LiveRecord<Value> = {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { setPairState } from '@/core/storage/history/pair-state';
-import { watchAccountChanges } from './account-changes';
+import { watchAccountChanges } from './account-listeners';
 import { listContacts } from './contact-list';
 import type { Contact } from './contact-record';
 import { openProfile, person, storeContacts } from './contacts.fixture';

@@ -4,7 +4,7 @@ import { groupsKey } from '@/core/crypto/profile/stored-keys';
 import { type Group, memberEpoch } from '@/model/messages/groups/group-record';
 import { sameRecord } from '@/model/messages/history-lists';
 import { secureGroupLifecycleStatuses } from '@/secure/protocol/chat/group-status';
-import { eraseMembership } from '../conversation/erasing';
+import { eraseMembership } from '../conversation/erase-membership';
 import { errorText } from '../conversation/errors';
 import { GroupConversation } from '../conversation/group-conversation';
 import { changeRecord, openRecord } from '../storage/sealed-record';

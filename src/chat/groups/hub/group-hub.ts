@@ -5,7 +5,7 @@ import type { Group } from '@/model/messages/groups/group-record';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { RandomSource } from '@/platform/random';
 import type { GroupConversation } from '../conversation/group-conversation';
-import { GroupMediaReceiveQueue } from '../files/receive-queue';
+import { GroupMediaReceiveQueue } from '../files/chat-turns';
 import { audienceOperations } from '../members/audience';
 import { createGroupOperations, type PendingGroupCreation } from '../members/create-group';
 import { lifecycleActionOperations } from '../members/lifecycle-action';

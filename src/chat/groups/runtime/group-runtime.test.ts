@@ -3,7 +3,7 @@ import { setAndroidReception } from '@/android/reception/reception-state';
 import { receptionWork } from '@/android/reception/reception-work';
 import { device, resetDevice, SERVER, sealed } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
-import { accountChanged } from '@/model/contacts/account-changes';
+import { accountChanged } from '@/model/contacts/account-listeners';
 import { saveSettings } from '@/model/contacts/own-profile/settings';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { androidRuntimeStandIn } from '@/native/stand-ins/android-runtime';

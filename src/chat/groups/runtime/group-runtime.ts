@@ -4,7 +4,7 @@ import { createListeners } from '@/basics/listeners';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { failureText } from '@/core/i18n/failure-text';
 import { clearMediaResources, syncMediaResources } from '@/core/storage/cache/media-resources';
-import { watchAccountChanges } from '@/model/contacts/account-changes';
+import { watchAccountChanges } from '@/model/contacts/account-listeners';
 import { androidRuntime } from '@/native/android-runtime';
 import { accessClient } from '@/net/api/access/access-client';
 import type { ServerEvent } from '@/net/events/server-events';

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
-import { watchAccountChanges } from '@/model/contacts/account-changes';
+import { watchAccountChanges } from '@/model/contacts/account-listeners';
 import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';
 import { ServerClient } from '@/net/api/client/server-client';
 import {

@@ -5,7 +5,7 @@ import { type Identity, validatePublicKey } from '@/core/crypto/identity';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { t } from '@/core/i18n/language';
-import { accountChanged } from '@/model/contacts/account-changes';
+import { accountChanged } from '@/model/contacts/account-listeners';
 import { listContacts } from '@/model/contacts/contact-list';
 import { requireOpenProfile } from '@/model/contacts/open-profile';
 import { forgetSharedHere } from '@/model/messages/shared-here';

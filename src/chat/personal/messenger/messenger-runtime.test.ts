@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { androidReceptionEnabled } from '@/android/reception/reception-state';
 import { device, resetDevice, SERVER, sealed } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
-import { accountChanged } from '@/model/contacts/account-changes';
+import { accountChanged } from '@/model/contacts/account-listeners';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { androidRuntimeStandIn } from '@/native/stand-ins/android-runtime';
 import { Messenger } from './messenger';

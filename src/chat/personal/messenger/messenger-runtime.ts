@@ -7,7 +7,7 @@ import { watchLanguage } from '@/core/i18n/language';
 import { clearMediaResources, syncMediaResources } from '@/core/storage/cache/media-resources';
 import { closeAllStorySessionCaches } from '@/core/storage/cache/story-buffer';
 import { cancelAttachmentJobs, retryCutOffJobs } from '@/core/storage/media/attachment-jobs';
-import { watchAccountChanges } from '@/model/contacts/account-changes';
+import { watchAccountChanges } from '@/model/contacts/account-listeners';
 import { androidRuntime } from '@/native/android-runtime';
 import { watchServerReturn } from '@/net/route/server-return';
 import { appState } from '@/platform/app-state';

@@ -2,7 +2,7 @@ import { messagePresenceVisible } from '@/android/reception/reception-state';
 import { maintainQualityAccess } from '@/calls/quality/quality-access';
 import { liveCall } from '@/calls/state/call-state';
 import { pairEpoch } from '@/core/storage/history/pair-state';
-import { watchAccountChanges } from '@/model/contacts/account-changes';
+import { watchAccountChanges } from '@/model/contacts/account-listeners';
 import { listContacts } from '@/model/contacts/contact-list';
 import type { Contact } from '@/model/contacts/contact-record';
 import { reconcileContactRemovals } from '@/model/contacts/ended-pairings';

@@ -11,7 +11,7 @@ import { compareProfileCovers, type ProfileCover, parseProfileCover } from '@/co
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import type { Group } from '@/model/messages/groups/group-record';
 import { keyValueStore } from '@/platform/key-value-store';
-import { accountChanged } from '../account-changes';
+import { accountChanged } from '../account-listeners';
 import { nextRevision } from './next-revision';
 
 /** A wide picture behind the profile, as a JPEG data URL; null once it was removed. */

@@ -6,7 +6,7 @@ import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { createProfileReadCache } from '@/core/crypto/profile/profile-read-cache';
 import { isContactPhoto } from '@/core/formats/profile-fields';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
-import { accountChanged } from '../account-changes';
+import { accountChanged } from '../account-listeners';
 import { INVALID_CONTACT } from '../contact-record';
 import { PROFILE_CHANGED, requireOpenProfile } from '../open-profile';
 import { isProfileRevision } from '../published-profile';

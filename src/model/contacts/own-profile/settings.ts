@@ -9,7 +9,7 @@ import {
 import { isProfileName } from '@/core/formats/profile-fields';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { keyValueStore } from '@/platform/key-value-store';
-import { accountChanged } from '../account-changes';
+import { accountChanged } from '../account-listeners';
 import { isProfileRevision } from '../published-profile';
 import { nextRevision } from './next-revision';
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { type AccountRecord, readAccount } from '@/account/vault/account-record';
 import { hasSameMembers } from '@/basics/same-members';
-import { watchAccountChanges } from '@/model/contacts/account-changes';
+import { watchAccountChanges } from '@/model/contacts/account-listeners';
 
 /** The account of the signed-in profile; "unread" until the device has answered, so that nothing else is shown meanwhile. */
 export function useAccountRecord(mode: string | undefined, signedOut: boolean): AccountRecord | 'unread' | undefined {

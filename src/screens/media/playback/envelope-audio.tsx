@@ -8,10 +8,10 @@ import { useCallBusy } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useExcludeSwipeReply } from '@/ui/kit/windows/swipe-back';
 import { recordingIsActive, watchRecordingActivity } from '../recording/recording-activity';
-import { nextRate } from './conversation-playback';
 import { createNativeVoicePlayback, type NativeVoicePlayback } from './native-voice';
 import { PLAYBACK_FAILED } from './voice-actor';
 import { AndroidVoiceMessageBody, type VoiceInk } from './voice-body';
+import { nextRate } from './voice-playback';
 
 const UPDATE_MS = 150;
 const UNPLAYABLE = 'Не удалось воспроизвести файл. Попробуйте ещё раз.';

@@ -1,8 +1,8 @@
 import { createContext, type ReactNode, useContext, useEffect, useState, useSyncExternalStore } from 'react';
 import { type ResourceMessage, voiceMediaIdentity } from '@/core/storage/cache/media-resource-keys';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
-import { type ConversationVoicePlayback, createConversationVoicePlayback } from './conversation-playback';
 import type { VoicePlaybackSnapshot, VoicePlaybackTarget } from './voice-actor';
+import { type ConversationVoicePlayback, createConversationVoicePlayback } from './voice-playback';
 
 const Playback = createContext<ConversationVoicePlayback | undefined>(undefined);
 

@@ -3,7 +3,7 @@ import { entryProtectionEnabled, loadEntryProtection, watchEntryProtection } fro
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { useLanguage } from '@/core/i18n/use-language';
-import { watchAccountChanges } from '@/model/contacts/account-changes';
+import { watchAccountChanges } from '@/model/contacts/account-listeners';
 import type { Group } from '@/model/messages/groups/group-record';
 import { systemShareNative } from '@/native/system-share';
 import { useCallBusy, useHub } from '@/screens/shell/messenger-context';

@@ -5,7 +5,7 @@ import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { appState } from '@/platform/app-state.memory';
 import { voicePlayers } from '@/platform/voice-player.memory';
 import { beginRecordingActivity } from '../recording/recording-activity';
-import { createConversationVoicePlayback } from './conversation-playback';
+import { createConversationVoicePlayback } from './voice-playback';
 
 const voice: VoiceMessage = { mime: 'audio/mp4', duration: 10_000, bytes: 3, base64: 'AQID' };
 const source = { voiceData: async () => voice } as unknown as MediaSource;

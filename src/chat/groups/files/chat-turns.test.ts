@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { GroupMediaReceiveQueue } from './receive-queue';
+import { GroupMediaReceiveQueue } from './chat-turns';
 
 beforeEach(() => {
   vi.useFakeTimers();
