@@ -5,7 +5,7 @@ import { ServiceThemeChoices } from '@/ui/kit/controls/service-theme-choices';
 import { g } from '@/ui/kit/pages/page-styles';
 import { ActivityThemeChoices } from './frame/theme-choices';
 import { photoPointPreference, photoPointStyles, usePhotoPointAppearance } from './photo-point/look/appearance';
-import { photoPointLooks } from './photo-point/looks/photo-point-looks';
+import { photoPointLooks } from './photo-point/looks/look-list';
 
 /** For the settings: how all that people do together looks. */
 export function ToolLooks() {

@@ -9,7 +9,7 @@ import type { InboxEnvelope } from '../transport/deliver';
 import { inBackground } from './background-work';
 import { deliverEnvelopes } from './inbox-delivery';
 import { charactersOf, type Inbox, isCutShort, isSignal, readInboxAtPace } from './inbox-read';
-import { needsFastPolling } from './next-poll';
+import { needsFastPolling } from './poll-pauses';
 import { isFresh, type ReceptionSnapshot, ReceptionSuperseded, requireReception } from './reception-snapshot';
 import { forgetPresence, setServer } from './server-state';
 import { traced } from './traced-step';

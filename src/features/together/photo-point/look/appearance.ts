@@ -1,8 +1,8 @@
 import { isOneOf } from '@/basics/record-checks';
 import { deviceStylePreference, useDeviceStyle } from '@/ui/theme/device-style';
 import { useThemePreference } from '@/ui/theme/theme-preference';
+import { type PhotoPointStyle, photoPointLooks } from '../looks/look-list';
 import type { PhotoPointLook } from '../looks/photo-point-look';
-import { type PhotoPointStyle, photoPointLooks } from '../looks/photo-point-looks';
 
 export const photoPointStyles = Object.keys(photoPointLooks) as readonly PhotoPointStyle[];
 

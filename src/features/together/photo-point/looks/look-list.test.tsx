@@ -10,7 +10,7 @@ import { PhotoPointTitle } from '../look/title';
 import { Loupe } from '../photo/loupe';
 import { PhotoPointOutcome } from '../photo/outcome';
 import { PhotoPointUnavailablePanel } from '../photo/unavailable';
-import { photoPointLooks } from './photo-point-looks';
+import { photoPointLooks } from './look-list';
 
 const nothing = () => {};
 
