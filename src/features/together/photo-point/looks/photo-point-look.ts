@@ -20,7 +20,7 @@ export type PhotoPointStage = 'lobby' | 'source' | 'editor' | 'comparison' | 'di
 type Picture = Size & { name: string };
 
 /**
- * How questions about photos look. A new look is such a table in a file beside this one, a line in `photo-point-looks`,
+ * How questions about photos look. A new look is such a table in a file beside this one, a line in `look-list`,
  * and its pictures in `assets/photo-point-reference`: `<look>-sample`, and `<look>-header`, `-paper` and `-accent`, which
  * are stretched over all that is made of them.
  *
