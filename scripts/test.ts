@@ -1,4 +1,4 @@
-// npm test: the checks side by side, as none has work for every core all the time; the output of one is shown only when it fails.
+// npm test: the checks side by side, then those in a browser; the output of one is shown only when it fails.
 // In a browser it goes the main ways alone, for a developer who waits. `npm test all` goes every way, for what is to land.
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
@@ -39,15 +39,17 @@ await runCommand(async () => {
   const counts = await Promise.all([
     report('types', () => check('typescript/bin/tsc', ['--noEmit'])),
     report('lint, format, import cycles', () => check('@biomejs/biome/bin/biome', ['ci', '--colors=off'])),
-    // Half of the machine is for the browser tests: what people wait for is slow beside eight busy threads.
-    report('tests', () => vitest(['logic', 'interface'], ['--maxWorkers=50%'])),
-    report(extent ? 'all browser tests' : 'browser tests of the main ways', async () => {
+    report('tests', () => vitest(['logic', 'interface'])),
+  ]);
+  // They have the machine to themselves: what people wait for is slow beside eight busy threads.
+  counts.push(
+    await report(extent ? 'all browser tests' : 'browser tests of the main ways', async () => {
       await chromiumIsSought;
       findChromium();
       await appsAreBuilt;
       return vitest(['browser'], extent ? [] : MAIN_WAYS);
     }),
-  ]);
+  );
   const sum = (kind: keyof Count) => counts.reduce((total, count) => total + count[kind], 0);
   console.log(`${sum('passed')} passed, ${sum('failed')} failed`);
   process.exitCode = sum('failed') ? 1 : 0;
@@ -72,7 +74,7 @@ async function check(program: string, args: string[]) {
   return { passed: ok ? 1 : 0, failed: ok ? 0 : 1, output };
 }
 
-async function vitest(projects: string[], more: string[] = []) {
+async function vitest(projects: string[], files: string[] = []) {
   const folder = mkdtempSync(join(tmpdir(), 'rivu-tests-'));
   try {
     const file = join(folder, 'results.json');
@@ -88,7 +90,7 @@ async function vitest(projects: string[], more: string[] = []) {
         '--experimental.fsModuleCache',
         `--experimental.fsModuleCachePath=${join(moduleCache(), projects.join('-'))}`,
         ...projects.map(name => `--project=${name}`),
-        ...more,
+        ...files,
       ],
       { NO_COLOR: '1', FORCE_COLOR: undefined },
     );
