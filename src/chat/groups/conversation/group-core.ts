@@ -1,11 +1,9 @@
-import type { UnknownRecord } from '@/basics/record-checks';
 import type { Identity } from '@/core/crypto/identity';
 import type { Group } from '@/model/messages/groups/group-record';
-import type { GroupWireKind } from '@/model/messages/groups/group-wire';
 import type { GroupMessage, MessageRef } from '@/model/messages/message-records';
 import type { SecureChatTarget } from '@/secure/protocol/chat/target';
 import type { GroupHub } from '../hub/group-hub';
-import type { GroupControlKind, GroupPacket, GroupVideoReservation } from '../sending/wire-records';
+import type { wireOperations } from '../sending/wire';
 import type { GroupControl, GroupHistoryRecord } from './history-record';
 import type { GroupWorkIndex } from './work-index';
 
@@ -41,15 +39,7 @@ export type GroupCore = {
   pendingWork(): GroupWorkIndex;
   isSilentActivity(message: GroupMessage): boolean;
 
-  /** Seals a message or control for those who are in the group, or invited. `meant`, by epoch: for nobody else. */
-  packetWire(
-    kind: GroupWireKind | GroupControlKind,
-    messageId: string,
-    time: number,
-    data: UnknownRecord,
-    meant?: GroupMessage['recipientEpochs'],
-    reservation?: GroupVideoReservation,
-  ): Promise<GroupPacket>;
+  readonly packetWire: OmitThisParameter<(typeof wireOperations)['packetWire']>;
 
   serial<Result>(step: () => Promise<Result> | Result): Promise<Result>;
   storedRecord(): Promise<GroupHistoryRecord>;
