@@ -4,8 +4,8 @@ import { digest } from '../ground/secret';
 import { type Area, forPeople } from '../ground/server';
 import { noteAppVersion } from '../records/app-versions';
 import { listMembers, requireMember } from '../records/groups';
-import type { Instance, Presence } from '../records/instances';
 import { isReachable, reachablePeers } from '../records/pairs';
+import type { Instance, Presence } from '../records/presence';
 
 const PAGE = 200;
 const LONGEST_AUDIENCE = 8192;

@@ -1,7 +1,7 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import type { UnknownRecord } from '@/basics/record-checks';
-import type { Instances } from '../records/instances';
 import type { Person } from '../records/people';
+import type { Instances } from '../records/presence';
 import type { Clearing, ClearingUp } from './clearing';
 import type { Sql } from './database';
 import type { Holding } from './disk-room';

@@ -14,7 +14,7 @@ import { AppBadgeRuntime } from './badge-runtime';
 import { DialogContacts } from './dialog-contacts';
 import { GroupRuntime } from './group-runtime';
 import { MessageToastTimer } from './message-toast-timer';
-import { MutedSounds } from './muted-sounds';
+import { SoundOutput } from './sound-output';
 
 /** What works beside the screens while a session is open, a line for each. `enabled` says whether the profile has a name. */
 export function Runtimes({ enabled }: { enabled: boolean }) {
@@ -29,7 +29,7 @@ export function Runtimes({ enabled }: { enabled: boolean }) {
       <LiveLocationRuntime />
       <LocalContentMigrationRuntime />
       <MessageToastTimer />
-      <MutedSounds />
+      <SoundOutput />
       <ProfileCoverRuntime />
       <SignInAgain />
       <Socialization />

@@ -8,7 +8,7 @@ import { LinkFeedback } from './link-feedback';
 import type { VideoFeedbackSample } from './link-sample';
 import { entriesOf } from './statistics';
 import { type VideoLinkSample, VideoLinkStats } from './video-statistics';
-import { QualityPolicy } from './voice-policy';
+import { VoiceBudget } from './voice-budget';
 
 const SAMPLE_EVERY = 3000;
 /** While no rate is in force. */
@@ -34,7 +34,7 @@ export type VoiceQualityOptions = {
 
 /** Keeps the own voice at what the way to the contact carries, and tells the others how that way is. */
 export class VoiceQualityController {
-  private readonly policy: QualityPolicy;
+  private readonly budget: VoiceBudget;
   private readonly feedback = new LinkFeedback();
   private readonly audio = new AudioLinkStats();
   private readonly video = new VideoLinkStats();
@@ -48,12 +48,12 @@ export class VoiceQualityController {
 
   constructor(private readonly options: VoiceQualityOptions) {
     const { mode, fixed, ceiling } = options;
-    this.policy = new QualityPolicy(mode, fixed, ceiling);
+    this.budget = new VoiceBudget(mode, fixed, ceiling);
     this.report();
   }
 
   select(mode: VoiceQualityMode, fixed?: number, ceiling?: number): void {
-    this.policy.select(mode, fixed, ceiling);
+    this.budget.select(mode, fixed, ceiling);
     this.report();
     if (this.hasStarted) void this.apply();
   }
@@ -79,8 +79,8 @@ export class VoiceQualityController {
   }
 
   private async sample(): Promise<void> {
-    const { options, policy } = this;
-    const audioRate = () => Math.max(policy.target, this.applied ?? HIGHEST_RATE);
+    const { options, budget } = this;
+    const audioRate = () => Math.max(budget.target, this.applied ?? HIGHEST_RATE);
     try {
       const entries = entriesOf(await options.readStats());
       if (this.isClosed) return;
@@ -94,10 +94,10 @@ export class VoiceQualityController {
       }
       const rate = audioRate();
       if (reset) {
-        policy.observe();
+        budget.observe();
         options.observeVideo({ fresh: false }, rate);
       }
-      policy.observe(link);
+      budget.observe(link);
       const limitation = video?.qualityLimitationReason;
       options.observeVideo(
         { ...link, fresh: fresh || limitation !== undefined, encoderLimited: limitation && limitation === 'cpu' },
@@ -106,7 +106,7 @@ export class VoiceQualityController {
       await this.apply();
     } catch {
       if (this.isClosed) return;
-      policy.observe();
+      budget.observe();
       options.observeVideo({ fresh: false }, audioRate());
     }
   }
@@ -117,7 +117,7 @@ export class VoiceQualityController {
   }
 
   private async applyTarget(): Promise<void> {
-    const { target } = this.policy;
+    const { target } = this.budget;
     try {
       if (!this.isClosed && target !== this.applied) {
         await limitSender(this.options.sender, { maxBitrate: target * 1000 });
@@ -130,7 +130,7 @@ export class VoiceQualityController {
   }
 
   private report(error?: string): void {
-    const { mode, target } = this.policy;
+    const { mode, target } = this.budget;
     const { applied } = this;
     const report = { mode, target, ...(applied !== undefined && { applied }), ...(error && { error }) };
     if (this.isClosed || hasSameMembers(report, this.reported)) return;

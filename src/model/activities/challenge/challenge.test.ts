@@ -18,8 +18,6 @@ import {
 } from './packet';
 import { challengeNotificationKey, challengePresentation, challengeSummary } from './presentation';
 import {
-  canContributeChallenge,
-  canFinishChallenge,
   challengeExample,
   challengeLaunch,
   challengeOptions,
@@ -30,6 +28,7 @@ import {
   createChallengePlan,
 } from './steps';
 import { buildChallengeIndex, type ChallengeThread } from './threads';
+import { canContributeChallenge, canFinishChallenge } from './turns';
 
 const groupId = 'e'.repeat(32);
 const photo: Attachment = { name: 'a.jpg', mime: 'image/jpeg', bytes: 9, parts: 1, digest: anna, kind: 'image' };

@@ -1,6 +1,4 @@
-import { sharedTime } from '@/basics/shared-time';
 import type { MessageRef } from '../../messages/message-records';
-import { stepAuthor } from '../chat-steps';
 import { type DeletionReply, entryRef, isMessageRef, isPersonKey } from '../packet-text';
 import {
   CHALLENGE_TITLE_LIMIT,
@@ -17,7 +15,8 @@ import {
   encodeChallenge,
 } from './packet';
 import { challengeWords } from './packet.words';
-import { type ChallengeThread, isOnServer } from './threads';
+import type { ChallengeThread } from './threads';
+import { canContributeChallenge, canFinishChallenge } from './turns';
 
 /**
  * The steps that a client sends. Launch: start, example if any, roster steps, launch. Finish: snapshot steps, finish. All
@@ -121,27 +120,4 @@ function finishableRefs(thread: ChallengeThread, member: string): { root: Messag
 
 function challengeRefs({ root }: ChallengeThread, launch: NonNullable<ChallengeThread['launch']>) {
   return { root: entryRef(root.entry), launch: entryRef(launch.entry) };
-}
-
-/**
- * Whether it is this member's turn to answer. In an ordered challenge there are turns as long as the server has its first photo:
- * whoever hasn't fetched that by then never sees the challenge, and the others don't wait for them.
- */
-export function canContributeChallenge(thread: ChallengeThread, member: string, now = sharedTime()): boolean {
-  const { present, contributions, root } = thread;
-  if (!isOpen(thread) || thread.completed) return false;
-  const answered = new Set(contributions.map(stepAuthor));
-  const waiting = present.filter(person => !answered.has(person));
-  return root.packet.mode === 'ordered' && isOnServer(thread, now) ? waiting[0] === member : waiting.includes(member);
-}
-
-/** The owner may finish at any time, the others once every participant has answered. */
-export function canFinishChallenge(thread: ChallengeThread, member: string): boolean {
-  const { participants, contributions, root } = thread;
-  const everybodyAnswered = contributions.length === participants.length;
-  return isOpen(thread) && participants.includes(member) && (member === stepAuthor(root) || everybodyAnswered);
-}
-
-function isOpen({ launch, completion, incomplete }: ChallengeThread): boolean {
-  return Boolean(launch) && !completion && !incomplete;
 }

@@ -21,8 +21,8 @@ import { ProfileRecovery } from '../advanced/profile-recovery';
 import { TestContacts } from '../advanced/test-contacts';
 import { ThemePreferences } from '../look/theme-preferences';
 import { MyStatusEntry } from '../own-card/my-status';
-import { OwnProfileEntry } from '../own-card/own-profile';
-import { ProfileDetails } from '../own-card/profile-details';
+import { OwnCard } from '../own-card/own-card';
+import { OwnName } from '../own-card/own-name';
 import { SecurityData } from '../security/security-data';
 import { PushSettings } from '../sound/push-settings';
 import { SoundPreferences } from '../sound/sound-preferences';
@@ -93,9 +93,9 @@ export function SettingsPanel(props: SettingsPanelProps) {
       {section === 'main' && <MainPage hasContacts={contacts.length > 0} onSection={onSection} />}
       {section === 'account' && (
         <>
-          <ProfileDetails name={settings.displayName} onSave={onSaveProfile} />
+          <OwnName name={settings.displayName} onSave={onSaveProfile} />
           <ProfileCoverEditor />
-          <OwnProfileEntry />
+          <OwnCard />
           <MyStatusEntry />
           <AccountPanel compact mode={settings.mode} />
         </>

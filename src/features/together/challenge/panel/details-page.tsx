@@ -1,5 +1,5 @@
 import { t } from '@/core/i18n/language';
-import { canContributeChallenge, canFinishChallenge } from '@/model/activities/challenge/steps';
+import { canContributeChallenge, canFinishChallenge } from '@/model/activities/challenge/turns';
 import { stepAuthor } from '@/model/activities/chat-steps';
 import { type ChallengeAction, ChallengeButton } from '../look/button';
 import { useChallengeLook } from '../look/challenge-look';

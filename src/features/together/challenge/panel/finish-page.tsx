@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { canFinishChallenge } from '@/model/activities/challenge/steps';
+import { canFinishChallenge } from '@/model/activities/challenge/turns';
 import { type ChallengeAction, ChallengeButton } from '../look/button';
 import { useChallengeLook, useUnits } from '../look/challenge-look';
 import { ChallengePageHeading } from '../look/heading';

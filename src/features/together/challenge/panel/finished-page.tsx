@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { canFinishChallenge } from '@/model/activities/challenge/steps';
+import { canFinishChallenge } from '@/model/activities/challenge/turns';
 import { stepAuthor, stepKey } from '@/model/activities/chat-steps';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { type ChallengeAction, ChallengeButton } from '../look/button';

@@ -1,6 +1,6 @@
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { canContributeChallenge } from '@/model/activities/challenge/steps';
+import { canContributeChallenge } from '@/model/activities/challenge/turns';
 import { useChallengeLook, useUnits } from '../look/challenge-look';
 import { Face } from '../look/face';
 import { Glyph } from '../look/glyph';

@@ -1,8 +1,8 @@
 import { useEffect, useRef } from 'react';
 import { FlatList, Pressable, StyleSheet } from 'react-native';
 import { t } from '@/core/i18n/language';
-import { canContributeChallenge } from '@/model/activities/challenge/steps';
 import type { ChallengeThread } from '@/model/activities/challenge/threads';
+import { canContributeChallenge } from '@/model/activities/challenge/turns';
 import { stepAuthor } from '@/model/activities/chat-steps';
 import { type ChallengeAction, ChallengeButton } from '../look/button';
 import { useChallengeLook, useUnits } from '../look/challenge-look';

@@ -3,7 +3,6 @@ import type { PreparedAttachment } from '@/chat/media/prepare/attachment';
 import type { ChallengeDraft } from '@/model/activities/challenge/drafts';
 import { CHALLENGE_ROSTER_CHUNK, CHALLENGE_SNAPSHOT_CHUNK } from '@/model/activities/challenge/packet';
 import {
-  canFinishChallenge,
   challengeExample,
   challengeLaunch,
   challengeRosterChunk,
@@ -12,6 +11,7 @@ import {
   createChallengeFinish,
 } from '@/model/activities/challenge/steps';
 import type { ChallengeThread } from '@/model/activities/challenge/threads';
+import { canFinishChallenge } from '@/model/activities/challenge/turns';
 import { stepAuthor, stepKey } from '@/model/activities/chat-steps';
 import { entryRef } from '@/model/activities/packet-text';
 import type { MessageRef } from '@/model/messages/message-records';

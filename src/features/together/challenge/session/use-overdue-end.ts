@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
-import { canFinishChallenge } from '@/model/activities/challenge/steps';
 import type { ChallengeThread } from '@/model/activities/challenge/threads';
+import { canFinishChallenge } from '@/model/activities/challenge/turns';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 /** Whoever has answered last ends a challenge. The others only do so when that didn't happen, as when two answer at once. */

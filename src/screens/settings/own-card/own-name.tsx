@@ -9,14 +9,14 @@ import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 
-type ProfileDetailsProps = {
+type OwnNameProps = {
   name: string;
   /** Fails with a text for the user. */
   onSave: (name: string) => Promise<void>;
 };
 
 /** The own name, as everybody sees it. */
-export function ProfileDetails({ name, onSave }: ProfileDetailsProps) {
+export function OwnName({ name, onSave }: OwnNameProps) {
   const isCalling = useCallBusy();
   const [typed, setTyped] = useState(name);
   const [isSaved, setSaved] = useState(false);

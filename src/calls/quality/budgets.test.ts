@@ -1,19 +1,19 @@
 import { expect, test } from 'vitest';
 import type { VideoQualityMode } from '../session/peer-session';
 import type { VideoFeedbackSample } from './link-sample';
-import { TogetherVideoPolicy } from './together-video';
-import { VideoBudgetPolicy, videoBudgetForCapture } from './video-budget';
-import { QualityPolicy } from './voice-policy';
+import { TogetherVideo } from './together-video';
+import { VideoBudget, videoBudgetForCapture } from './video-budget';
+import { VoiceBudget } from './voice-budget';
 
 const clear = { loss: 0, rtt: 0.05, fresh: true };
 const wide = { ...clear, capacity: 10_000_000 };
 const repeat = (times: number, act: () => void) => Array.from({ length: times }).forEach(act);
 
 test('the voice loses a step at once, and gains one after a good while', () => {
-  const policy = new QualityPolicy('auto');
-  const targets = [policy.target];
+  const budget = new VoiceBudget('auto');
+  const targets = [budget.target];
   for (const sample of [...Array(12).fill(clear), { loss: 0.05 }, { ...clear, capacity: 80_000 }]) {
-    targets.push(policy.observe(sample));
+    targets.push(budget.observe(sample));
   }
   expect([...new Set(targets)]).toEqual([48, 56, 64]);
   expect(targets.slice(-2)).toEqual([56, 48]);
@@ -25,19 +25,19 @@ test.each([
   ['auto', 24, [24]],
   ['good', 50, [32, 40, 48]],
 ] as const)('“%s” within %i kbit/s moves over %j', (mode, ceiling, rates) => {
-  expect(new QualityPolicy(mode, undefined, ceiling).rates()).toEqual(rates);
+  expect(new VoiceBudget(mode, undefined, ceiling).rates()).toEqual(rates);
 });
 
 test('another ceiling leaves the rate where it may stay', () => {
-  const policy = new QualityPolicy('auto');
-  repeat(6, () => policy.observe(clear));
-  policy.select('auto', undefined, 56);
-  expect(policy.target).toBe(56);
-  policy.select('auto', undefined, 32);
-  expect(policy.target).toBe(32);
-  policy.select('auto', 64, 40);
-  repeat(6, () => policy.observe({ loss: 1 }));
-  expect(policy.target).toBe(40);
+  const budget = new VoiceBudget('auto');
+  repeat(6, () => budget.observe(clear));
+  budget.select('auto', undefined, 56);
+  expect(budget.target).toBe(56);
+  budget.select('auto', undefined, 32);
+  expect(budget.target).toBe(32);
+  budget.select('auto', 64, 40);
+  repeat(6, () => budget.observe({ loss: 1 }));
+  expect(budget.target).toBe(40);
 });
 
 test.each<[VideoQualityMode, number, number]>([
@@ -46,7 +46,7 @@ test.each<[VideoQualityMode, number, number]>([
   ['economy', 2_500_000, 250_000],
   ['auto', 10, 40_000],
 ])('a call with “%s” and %i bit/s allowed begins with %i', (mode, granted, begins) => {
-  expect(new VideoBudgetPolicy().select(mode, granted, true, true).bitrate).toBe(begins);
+  expect(new VideoBudget().select(mode, granted, true, true).bitrate).toBe(begins);
 });
 
 test.each<[string, VideoFeedbackSample[], number]>([
@@ -58,17 +58,17 @@ test.each<[string, VideoFeedbackSample[], number]>([
   ['doesn’t while the processor was slow', [{ ...wide, encoderLimited: true }, ...Array(9).fill(wide)], 900_000],
   ['counts only what is new', [...Array(5).fill(wide), { fresh: false }, wide], 900_000],
 ])('the picture %s', (_what, samples, bitrate) => {
-  const policy = new VideoBudgetPolicy();
-  policy.select('auto', 2_500_000);
-  for (const sample of samples) policy.observe(sample, 64);
-  expect(policy.target.bitrate).toBe(bitrate);
+  const budget = new VideoBudget();
+  budget.select('auto', 2_500_000);
+  for (const sample of samples) budget.observe(sample, 64);
+  expect(budget.target.bitrate).toBe(bitrate);
 });
 
 test('a call that was only held down by its ceiling jumps up with it', () => {
-  const policy = new VideoBudgetPolicy();
-  policy.select('auto', 900_000, true, true);
-  expect(policy.select('auto', 2_500_000, false, true).bitrate).toBe(1_200_000);
-  const tired = new VideoBudgetPolicy();
+  const budget = new VideoBudget();
+  budget.select('auto', 900_000, true, true);
+  expect(budget.select('auto', 2_500_000, false, true).bitrate).toBe(1_200_000);
+  const tired = new VideoBudget();
   tired.observe({ loss: 0.2, fresh: true }, 64);
   expect(tired.select('auto', 2_500_000, false, true).bitrate).toBe(500_000);
 });
@@ -82,16 +82,16 @@ test('the divisor fits what the camera gives', () => {
 });
 
 test('the picture of two who do something together rests on a bad way, and comes back by a trial', () => {
-  const policy = new TogetherVideoPolicy();
-  expect(policy.observe(wide, 32, 0, true)).toBeUndefined();
-  policy.select(true);
+  const budget = new TogetherVideo();
+  expect(budget.observe(wide, 32, 0, true)).toBeUndefined();
+  budget.select(true);
   let now = 0;
   const see = (sample: VideoFeedbackSample, times = 1, pause = 3000) => {
     repeat(times, () => {
       now += pause;
-      policy.observe(sample, 32, now, true);
+      budget.observe(sample, 32, now, true);
     });
-    return policy.status?.mode;
+    return budget.status?.mode;
   };
   const bad = { loss: 0.2, fresh: true };
   expect(see(bad, 2, 1400)).toBe('video');

@@ -4,7 +4,7 @@ import { stopMutedSounds } from '@/ui/sounds/alerts';
 import { watchSounds } from '@/ui/sounds/ringing';
 
 /** Screens that show where the sound goes hear of each change, and what that has silenced ends. */
-export function MutedSounds(): null {
+export function SoundOutput(): null {
   const { change } = useMessengerSource();
   useEffect(
     () =>

@@ -18,7 +18,7 @@ import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 
 /** Leads to the own card as contacts see it, where the own photo is set. */
-export function OwnProfileEntry() {
+export function OwnCard() {
   const owner = useHub(hub => hub?.publicKey);
   // What is open for one profile closes with it.
   return <OwnEntry key={owner} owner={owner} />;
