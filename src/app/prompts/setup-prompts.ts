@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { AppState, Platform } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language } from '@/core/i18n/language';
 import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
 import { useMessenger } from '@/screens/shell/messenger-context';
@@ -24,23 +24,21 @@ export function useSetupPrompts(atHome: boolean): void {
 
 /** Has the phone ask whether calls may fill the screen of a locked phone, at a quiet moment for `owner`. */
 function useIncomingCallSetup(owner: string | undefined, eligible: boolean): void {
-  const language = useLanguage();
   const isAsked = Platform.OS === 'android' && Number(Platform.Version) >= ANDROID_14;
   const phone = androidRuntime();
-  useSetupPrompt(isAsked && eligible ? owner : undefined, language, owner => ({
+  useSetupPrompt(isAsked && eligible ? owner : undefined, language(), owner => ({
     kind: 'calls',
-    request: async () => (await phone.requestFullScreenSetup?.(owner, fullScreenSetupTexts(language))) ?? false,
+    request: async () => (await phone.requestFullScreenSetup?.(owner, fullScreenSetupTexts(language()))) ?? false,
     cancel: () => void phone.cancelFullScreenSetup?.().catch(() => {}),
   }));
 }
 
 /** The same for the number on the app's icon. */
 export function useBadgeUpdateSetup(owner: string | undefined, eligible: boolean): void {
-  const language = useLanguage();
   const phone = androidRuntime();
-  useSetupPrompt(phone.requestBadgeSetup && eligible ? owner : undefined, language, owner => ({
+  useSetupPrompt(phone.requestBadgeSetup && eligible ? owner : undefined, language(), owner => ({
     kind: 'badges',
-    request: async () => (await phone.requestBadgeSetup?.(owner, badgeSetupTexts(language))) ?? false,
+    request: async () => (await phone.requestBadgeSetup?.(owner, badgeSetupTexts(language()))) ?? false,
     cancel: () => void phone.cancelBadgeSetup?.().catch(() => {}),
   }));
 }

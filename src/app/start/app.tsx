@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { StatusBar, StyleSheet, View } from 'react-native';
 import { captureInvitationLink } from '@/account/opening-link';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language } from '@/core/i18n/language';
 import { describePage } from '@/platform/page-head';
 import { InsetsProvider, initialInsets, useInsets } from '@/platform/window-frame';
 import { brandName } from '@/ui/kit/brand/brand-name';
@@ -9,7 +9,7 @@ import { PlainView } from '@/ui/kit/light/plain-view';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useNativeBackgroundTap } from '@/ui/kit/windows/background-tap';
 import { LookProvider } from '@/ui/theme/look';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { themePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { hasDarkHeader } from '@/ui/theme/themes';
 import { Entrance } from './entrance';
@@ -27,11 +27,11 @@ export function App() {
 }
 
 function Frame() {
-  const language = useLanguage();
-  const theme = useThemePreference();
+  const currentLanguage = language();
+  const theme = themePreference();
   const insets = useInsets();
   const tap = useNativeBackgroundTap();
-  useEffect(() => describePage(language, brandName(language)), [language]);
+  useEffect(() => describePage(currentLanguage, brandName(currentLanguage)), [currentLanguage]);
   const edges = { paddingTop: insets.top, paddingLeft: insets.left, paddingRight: insets.right };
   return (
     <PlainView style={[styles.window, edges, { backgroundColor: colors.header }]}>

@@ -2,13 +2,13 @@ import { useEffect, useMemo, useState } from 'react';
 import { entryProtectionEnabled, loadEntryProtection, watchEntryProtection } from '@/android/entry-protection';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language } from '@/core/i18n/language';
 import { watchAccountChanges } from '@/model/contacts/account-listeners';
 import type { Group } from '@/model/messages/groups/group-record';
 import { systemShareNative } from '@/native/system-share';
 import { useCallBusy, useHub } from '@/screens/shell/messenger-context';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { themePreference } from '@/ui/theme/theme-preference';
 import { createShareContext, shareContacts } from './share-context';
 import { createShareImport } from './share-import';
 
@@ -22,8 +22,8 @@ export function SystemShareRuntime({ enabled }: { enabled: boolean }): null {
     () => native && { context: createShareContext(native), imports: createShareImport(native) },
     [native],
   );
-  const language = useLanguage();
-  const theme = useThemePreference();
+  const currentLanguage = language();
+  const theme = themePreference();
   const isVisible = useAppVisible();
   const hub = useHub(hub => hub?.identity && hub);
   const isCalling = useCallBusy();
@@ -50,7 +50,7 @@ export function SystemShareRuntime({ enabled }: { enabled: boolean }): null {
     const open = isSignedIn ? hub : undefined;
     const isProtected = entryProtectionEnabled();
     context.update({
-      ...{ isSignedIn, hub: open, groups, language, theme, isProtected },
+      ...{ isSignedIn, hub: open, groups, language: currentLanguage, theme, isProtected },
       contacts: open ? shareContacts(open) : [],
     });
     if (!open || !isVisible || isCalling) return;
@@ -68,6 +68,6 @@ export function SystemShareRuntime({ enabled }: { enabled: boolean }): null {
       isLatest = false;
       clearTimeout(timer);
     };
-  }, [share, enabled, hub, contacts, groups, language, theme, wake, isVisible, isCalling]);
+  }, [share, enabled, hub, contacts, groups, currentLanguage, theme, wake, isVisible, isCalling]);
   return null;
 }

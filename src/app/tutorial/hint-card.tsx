@@ -1,5 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language } from '@/core/i18n/language';
 import { skipTutorialSession } from '@/model/tutorial/tutorial-store';
 import { tutorialControls, tutorialCopy } from '@/model/tutorial/tutorial-tips.words';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -18,11 +18,10 @@ type HintCardProps = Pick<Hint, 'id' | 'index' | 'total'> & {
 };
 
 export function HintCard({ id, index, total, card, isReady, isBusy, measured, next }: HintCardProps) {
-  const language = useLanguage();
-  const copy = tutorialCopy(id, language);
+  const copy = tutorialCopy(id, language());
   if (!copy) return null;
   const { paper, ink, muted, line, accent } = hintPalette();
-  const controls = tutorialControls(language);
+  const controls = tutorialControls(language());
   const onward = index === total ? controls.done : controls.next;
   return (
     <View

@@ -1,5 +1,5 @@
 import { type RefObject, useCallback, useEffect, useRef, useState } from 'react';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language } from '@/core/i18n/language';
 import { recordTutorialHint } from '@/model/tutorial/tutorial-store';
 import { type TutorialNode, tutorialTargets, useTutorialTargets } from '@/screens/shell/tutorial-targets';
 import { mediaViewerCount } from '@/ui/kit/windows/chat-cover';
@@ -16,7 +16,7 @@ export function useHint(
   layoutWidth: RefObject<number>,
   surface: Surface | undefined,
 ) {
-  const language = useLanguage();
+  const currentLanguage = language();
   const targets = useTutorialTargets();
   const [hint, setHint] = useState<Hint>();
   const [isBusy, setBusy] = useState(false);
@@ -47,7 +47,7 @@ export function useHint(
         layoutWidth: layoutWidth.current,
         context: surface?.context,
         shown: shown.current,
-        language,
+        language: currentLanguage,
         isWanted: () => own === search,
       });
       if (own !== search) return;
@@ -60,9 +60,9 @@ export function useHint(
       search++;
       clearInterval(timer);
     };
-  }, [host, layoutWidth, surface, language, show, targets, revision]);
+  }, [host, layoutWidth, surface, currentLanguage, show, targets, revision]);
 
-  const isReady = !!hint && isMeasured(hint, language);
+  const isReady = !!hint && isMeasured(hint, currentLanguage);
   useEffect(() => {
     if (!hint || !isReady || isCovered(surface) || tutorialTargets.get(hint.node)?.id !== hint.id) return;
     // What could not be noted shows once more.
@@ -75,7 +75,7 @@ export function useHint(
     isReady,
     isBusy,
     measured(height: number) {
-      if (hint && rememberHeight(hint, language, height)) lookAgain();
+      if (hint && rememberHeight(hint, currentLanguage, height)) lookAgain();
     },
     async next() {
       if (!hint || isBusy || tutorialTargets.get(hint.node)?.id !== hint.id) return;

@@ -3,7 +3,7 @@ import { Circle, Defs, Ellipse, G, LinearGradient, Path, Stop, Svg } from 'react
 import type { HoldShape } from '@/model/activities/hold';
 import { memo } from '@/ui/theme/look';
 import { socialColors } from '@/ui/theme/social-colors';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { themePreference } from '@/ui/theme/theme-preference';
 
 type Ink = { outline: string; accent: string; paper: string; end: string; sun: [light: string, deep: string] };
 
@@ -64,7 +64,7 @@ const DRAWINGS: { readonly [shape in HoldShape]: (ink: Ink, fill: string) => Rea
 
 /** The object itself, for the eye alone. */
 export const HoldObjectArt = memo(function HoldObjectArt({ shape, size }: { shape: HoldShape; size: number }) {
-  const isDark = useThemePreference() === 'dark';
+  const isDark = themePreference() === 'dark';
   // A reference inside a drawing may hold no colon.
   const id = `hold-${useId().replace(/\W/g, '')}`;
   const ink: Ink = {

@@ -1,4 +1,3 @@
-import { useSyncExternalStore } from 'react';
 import { createListeners } from '@/basics/listeners';
 import { keyValueStore } from '@/platform/key-value-store';
 import { defaultTheme, type ThemeId, validTheme } from './themes';
@@ -16,11 +15,6 @@ export function themePreference(): ThemeId {
 /** Calls `listener` after every load and save, also when the theme stayed the same. */
 export function watchThemePreference(listener: () => void): () => void {
   return listeners.add(listener);
-}
-
-/** For what depends on the theme itself. Colours and themed styles follow it by themselves. */
-export function useThemePreference(): ThemeId {
-  return useSyncExternalStore(watchThemePreference, themePreference);
 }
 
 /** Never fails: a theme that can't be read leaves the current one. */

@@ -1,13 +1,8 @@
 import { act, render } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { keyValueStore } from '@/platform/key-value-store.memory';
-import {
-  loadThemePreference,
-  saveThemePreference,
-  themePreference,
-  useThemePreference,
-  watchThemePreference,
-} from './theme-preference';
+import { LookProvider } from './look';
+import { loadThemePreference, saveThemePreference, themePreference, watchThemePreference } from './theme-preference';
 import { colors, themedStyles } from './themed-styles';
 import { palette, type ThemePalette, themes, validTheme } from './themes';
 
@@ -71,13 +66,12 @@ const titleStyles = themedStyles(() => {
 });
 
 function Title() {
-  useThemePreference();
   drawn(titleStyles.title.color);
   return null;
 }
 
 test('a switch of themes builds one sheet for each, and draws once', async () => {
-  const view = render(<Title />);
+  const view = render(<LookProvider>{() => <Title />}</LookProvider>);
   const first = titleStyles.title;
   for (const id of ['dark', 'dark', 'gray-blue', 'dark', 'gray-blue'] as const)
     await act(() => saveThemePreference(id));

@@ -1,5 +1,5 @@
 import { View } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language } from '@/core/i18n/language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -9,13 +9,12 @@ import { picturesTitle } from './pictures-title.words';
 
 /** What a topic is about, step by step: a card with a picture for each. Nothing for what has no steps. */
 export function HelpActionIllustrations({ topicId }: { topicId: string }) {
-  const language = useLanguage();
-  const steps = helpActionSteps(topicId, 'android', language);
+  const steps = helpActionSteps(topicId, 'android', language());
   if (!steps.length) return null;
   return (
     <View testID="help-action-illustrations" style={looks.column}>
       <SectionText accessibilityRole="header" style={looks.section}>
-        {picturesTitle(language)}
+        {picturesTitle(language())}
       </SectionText>
       {steps.map((step, index) => (
         <View key={step.title} testID={`help-action-step-${index + 1}`} style={looks.card}>

@@ -1,5 +1,5 @@
 import { Pressable, StyleSheet, View } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language } from '@/core/i18n/language';
 import { pressedProps } from '@/ui/kit/controls/choice-props';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -21,8 +21,7 @@ type ControlTileProps = {
 
 /** A control in the diagram of its scene. */
 export function ControlTile({ control, number, isChosen, room, onPress }: ControlTileProps) {
-  const language = useLanguage();
-  const title = guideCopy(control.title, language);
+  const title = guideCopy(control.title, language());
   return (
     <Pressable
       testID={`guide-control-${control.id}`}

@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language } from '@/core/i18n/language';
 import { Chip } from '@/ui/kit/controls/chip';
 import { Icon } from '@/ui/kit/icons/icon';
 import { RevealedPart } from '@/ui/kit/pages/page';
@@ -16,11 +16,10 @@ import { phrases } from './phrases.words';
 
 /** Lets people try what the app's buttons and gestures are for. Nothing in it does anything. */
 export function ControlsGuide() {
-  const language = useLanguage();
   const [sceneId, setSceneId] = useState<GuideSceneId>('chat');
   const [position, setPosition] = useState(0);
   const [presses, setPresses] = useState(0);
-  const say = (pair: Pair) => guideCopy(pair, language);
+  const say = (pair: Pair) => guideCopy(pair, language());
   const scene = guideScenes.find(({ id }) => id === sceneId)!;
   return (
     <View testID="controls-guide" style={styles.column}>

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language } from '@/core/i18n/language';
 import { brandName } from '@/ui/kit/brand/brand-name';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -166,11 +166,11 @@ function Panel({ caption, children }: { caption?: Pair; children: ReactNode }) {
 }
 
 function Caption({ text }: { text: Pair }) {
-  return <SectionText style={looks.caption}>{guideCopy(text, useLanguage())}</SectionText>;
+  return <SectionText style={looks.caption}>{guideCopy(text, language())}</SectionText>;
 }
 
 function Brand() {
-  return <SectionText style={looks.brand}>{brandName(useLanguage())}</SectionText>;
+  return <SectionText style={looks.brand}>{brandName(language())}</SectionText>;
 }
 
 function Picture({ name }: { name: 'photo' | 'people' }) {

@@ -1,8 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { Pressable, ScrollView, StyleSheet, View } from 'react-native';
-import { t } from '@/core/i18n/language';
+import { language, t } from '@/core/i18n/language';
 import { networkErrorNotice } from '@/core/i18n/readable-errors';
-import { useLanguage } from '@/core/i18n/use-language';
 import { useInsets } from '@/platform/window-frame';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
 import { brandName } from '@/ui/kit/brand/brand-name';
@@ -39,7 +38,7 @@ export function MailboxPartnerIdeas(props: MailboxPartnerIdeasProps) {
 }
 
 function Ideas({ kind, onSelect, onClose }: MailboxPartnerIdeasProps & { onClose: () => void }) {
-  const brand = brandName(useLanguage());
+  const brand = brandName(language());
   const messenger = useMessengerSource();
   const { top, bottom } = useInsets();
   const [catalog, setCatalog] = useState<IdeaCatalog>();

@@ -1,7 +1,6 @@
 import { type ReactNode, type RefObject, useRef, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, t } from '@/core/i18n/language';
 import { InsetsProvider, useInsets } from '@/platform/window-frame';
 import { brandName } from '@/ui/kit/brand/brand-name';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
@@ -72,7 +71,7 @@ const titled = ['form', 'board', 'mine', 'complete', 'example', 'release'];
 
 function Room(props: ActivityScreenProps) {
   const { service, onBack, children, busy = false, mediaViewer = false, updates, overlay, backRef } = props;
-  const brand = brandName(useLanguage());
+  const brand = brandName(language());
   const { id } = useActivityAppearance(service);
   const look = activityLooks[id];
   const { host, heading, overlay: nested } = useActivityHost();

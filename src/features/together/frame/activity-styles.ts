@@ -1,6 +1,6 @@
 import { isOneOf } from '@/basics/record-checks';
 import { deviceStylePreference, type StylePreference, useDeviceStyle } from '@/ui/theme/device-style';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { themePreference } from '@/ui/theme/theme-preference';
 import {
   type ActivityStyle,
   activityLooks,
@@ -58,7 +58,7 @@ type StyleOf<Service extends ActivityService> = (typeof activities)[Service]['st
 export function useActivityAppearance<Service extends ActivityService>(service: Service) {
   const { auto, preference } = activities[service];
   const choice: StyleOf<Service> | 'auto' = useDeviceStyle(preference);
-  const theme = useThemePreference();
+  const theme = themePreference();
   const id: StyleOf<Service> = choice === 'auto' ? (theme === 'dark' ? auto.dark : auto.light) : choice;
   return { id, choice, barStyle: activityLooks[id].barStyle };
 }

@@ -1,8 +1,7 @@
 import type { ComponentProps } from 'react';
 import type { WatchedRecord } from '@/basics/use-part';
 import type { OpenChat } from '@/chat/open-chat';
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, t } from '@/core/i18n/language';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { type PhotoPointPresentation, photoPointThreadEntries } from '@/model/activities/photo-point/presentation';
 import { ActivityStrip } from '../activity/activity-strip';
@@ -32,13 +31,12 @@ export function PhotoPointNews({ chat, entries, threads, shown, onOpen }: PhotoP
 }
 
 export function PhotoPointActivity({ items, onOpen }: Pick<ComponentProps<typeof ActivityStrip>, 'items' | 'onOpen'>) {
-  const language = useLanguage();
   const { paper, ink, line, accent } = usePhotoPointLook();
   const unread = items.reduce((sum, item) => sum + item.unread, 0);
   return (
     <ActivityStrip
       items={items}
-      label={`${t('Покажи где')} · ${photoPointCounts(language, 0, 0, unread).updates}`}
+      label={`${t('Покажи где')} · ${photoPointCounts(language(), 0, 0, unread).updates}`}
       art={<PhotoPointIcon name="pin" color={accent} />}
       look={{ paper, ink, line, accent }}
       onOpen={onOpen}

@@ -1,7 +1,6 @@
 import { type ReactNode, useContext } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, t } from '@/core/i18n/language';
 import { useInnerPress } from '@/screens/media/playback/inner-press';
 import { CanOpenTools } from '@/screens/message/bubble/tool-message';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
@@ -31,12 +30,11 @@ type PhotoPointMessageProps = {
 
 /** Stands below such a photo, and opens what people say about it. */
 export function PhotoPointMessage({ card, onPress, receipt }: PhotoPointMessageProps) {
-  const language = useLanguage();
   const { ink, accent, muted, primary, onAccent, paper } = usePhotoPointLook();
   const press = useInnerPress(onPress);
   const disabled = !useContext(CanOpenTools);
   const { topic, points, replies, unread, finished, finalPoint } = card;
-  const counts = photoPointCounts(language, points, replies, unread);
+  const counts = photoPointCounts(language(), points, replies, unread);
   const label = [t('Открыть «Покажи где»'), topic, counts.stats, ...(unread ? [counts.updates] : [])].join('. ');
   return (
     <Pressable

@@ -1,7 +1,6 @@
 import { useMemo } from 'react';
 import { useGroups } from '@/chat/groups/runtime/use-groups';
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, t } from '@/core/i18n/language';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { readTogetherSharedCard } from '@/model/activities/shared-cards/card-text';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
@@ -12,7 +11,7 @@ const nothing: SharedRoom = { isLoading: false };
 
 /** What a shared card says, the room that it leads to, and who is there. */
 export function useTogetherSharedCard(entry: ToolEntry) {
-  const language = useLanguage();
+  const currentLanguage = language();
   const card = useMemo(() => readTogetherSharedCard(entry), [entry]);
   const room = useGroups(({ hub }) => (card ? sharedRoom(card, hub, entry.message.time) : nothing));
   const { group, chat } = room;
@@ -27,6 +26,6 @@ export function useTogetherSharedCard(entry: ToolEntry) {
       isStranger(key) ? `${shortNameOf(key)} · ${t('нет у тебя в контактах')}` : shortNameOf(key);
     const members = list.map((one): ToolPerson => (isStranger(one.publicKey) ? { ...one, isStranger: true } : one));
     return { nameOf, members };
-  }, [list, chat, people, shortNameOf, language]);
+  }, [list, chat, people, shortNameOf, currentLanguage]);
   return { card, ...room, ...company };
 }

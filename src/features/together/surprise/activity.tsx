@@ -1,8 +1,7 @@
 import type { ComponentProps } from 'react';
 import type { WatchedRecord } from '@/basics/use-part';
 import type { OpenChat } from '@/chat/open-chat';
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, t } from '@/core/i18n/language';
 import { type SurprisePresentation, surpriseEntries } from '@/model/activities/experiment/surprise';
 import type { ToolEntry } from '@/model/activities/packet-text';
 import { warmTogetherPalette } from '@/ui/theme/warm-palette';
@@ -31,13 +30,12 @@ export function SurpriseNews({ chat, entries, surprises, shown, onOpen }: Surpri
 }
 
 export function SurpriseActivity({ items, onOpen }: Pick<ComponentProps<typeof ActivityStrip>, 'items' | 'onOpen'>) {
-  const language = useLanguage();
   const { honey, ink, line, accent } = warmTogetherPalette();
   const unread = items.reduce((sum, item) => sum + item.unread, 0);
   return (
     <ActivityStrip
       items={items}
-      label={`${t('Сговорились')} · ${photoPointCounts(language, 0, 0, unread).updates}`}
+      label={`${t('Сговорились')} · ${photoPointCounts(language(), 0, 0, unread).updates}`}
       art={<TogetherWarmArt kind="surprise" size={30} />}
       look={{ paper: honey, ink, line, accent }}
       onOpen={onOpen}

@@ -11,6 +11,7 @@ import { pickedNext } from '@/platform/media-picker.memory';
 import { network } from '@/platform/network-state.memory';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import { goUnlessAsked } from '@/ui/kit/windows/ask-to-discard';
+import { LookProvider } from '@/ui/theme/look';
 import { AccountPanel } from './account-panel';
 
 const engine = vi.hoisted(() => ({
@@ -73,7 +74,7 @@ const press = (name: string) => act(async () => fireEvent.click(screen.getByRole
 const type = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
 
 async function fillForm() {
-  const view = render(<AccountPanel />);
+  const view = render(<LookProvider>{() => <AccountPanel />}</LookProvider>);
   await act(async () => {});
   await press('Create account');
   for (const [label, text] of [
@@ -204,7 +205,7 @@ async function registerByCall(): Promise<void> {
 
 test('nobody gives up a confirmed number by going back, or elsewhere, before they agree', async () => {
   applyLanguage('ru');
-  const view = render(<AccountPanel />);
+  const view = render(<LookProvider>{() => <AccountPanel />}</LookProvider>);
   await act(async () => {});
   await press('Создать аккаунт');
   await registerByCall();
@@ -226,7 +227,7 @@ test('nobody gives up a confirmed number by going back, or elsewhere, before the
 
 test('a confirmed call completes the form, and another language asks for consent to its own documents', async () => {
   applyLanguage('ru');
-  const view = render(<AccountPanel />);
+  const view = render(<LookProvider>{() => <AccountPanel />}</LookProvider>);
   await act(async () => {});
   await press('Создать аккаунт');
   fireEvent.keyDown(screen.getByLabelText('Пароль'), { key: 'Enter' });
@@ -260,7 +261,7 @@ test('a confirmed call completes the form, and another language asks for consent
 
 test('who has no number that can be called gets to the registration by e-mail', async () => {
   applyLanguage('ru');
-  const view = render(<AccountPanel />);
+  const view = render(<LookProvider>{() => <AccountPanel />}</LookProvider>);
   await act(async () => {});
   await press('Создать аккаунт');
   type('Логин', 'vera');
@@ -274,7 +275,7 @@ test('who has no number that can be called gets to the registration by e-mail', 
 
 test('what keeps the buttons off is said at its field, once that is left', async () => {
   applyLanguage('ru');
-  const view = render(<AccountPanel />);
+  const view = render(<LookProvider>{() => <AccountPanel />}</LookProvider>);
   await act(async () => {});
   await press('Создать аккаунт');
   const password = screen.getByLabelText('Пароль');
@@ -293,7 +294,7 @@ test.each([
 ])('%s brings the documents and the conditions, and a missing code is named', async (_, retry) => {
   engine.loadLegal.mockRejectedValueOnce(new Error('Не удалось загрузить документы.'));
   engine.policy.mockRejectedValueOnce(new Error('away'));
-  const view = render(<AccountPanel />);
+  const view = render(<LookProvider>{() => <AccountPanel />}</LookProvider>);
   await act(async () => {});
   await press('Create account');
   screen.getByText('Couldn’t load the documents.');

@@ -2,8 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { ActivityIndicator, Pressable, StyleSheet } from 'react-native';
 import { assertRegistrationAvailable, checkRegistrationAvailability } from '@/account/service/confirmation';
 import { failureText } from '@/core/i18n/failure-text';
-import { type Language, t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { type Language, language, t } from '@/core/i18n/language';
 import { useServerReturn } from '@/ui/kit/hooks/server-return';
 import { Icon } from '@/ui/kit/icons/icon';
 import { colors } from '@/ui/theme/themed-styles';
@@ -33,7 +32,6 @@ const labels = {
 /** The button in the right end of a field that asks whether the login or address is still free, and the answer below. */
 export function RegistrationAvailability(props: RegistrationAvailabilityProps) {
   const { field, value, disabled, locale } = props;
-  const language = useLanguage();
   const { result, isBusy, check } = useAvailability(props);
   const isFree = result?.failure === '';
   const isOff = disabled || isBusy || !value.trim();
@@ -42,7 +40,7 @@ export function RegistrationAvailability(props: RegistrationAvailabilityProps) {
     <>
       <Pressable
         accessibilityRole="button"
-        accessibilityLabel={t(isBusy ? 'Подождите…' : isFree ? free : ask, [], locale ?? language)}
+        accessibilityLabel={t(isBusy ? 'Подождите…' : isFree ? free : ask, [], locale ?? language())}
         aria-busy={isBusy}
         disabled={isOff}
         onPress={check}

@@ -1,7 +1,6 @@
 import { StyleSheet, View } from 'react-native';
-import { t } from '@/core/i18n/language';
+import { language, t } from '@/core/i18n/language';
 import { saveLanguagePreference } from '@/core/i18n/language-preference';
-import { useLanguage } from '@/core/i18n/use-language';
 import { keyboard } from '@/platform/keyboard';
 import { TogetherBrandHeader } from '@/ui/kit/brand/brand-footer';
 import { Button } from '@/ui/kit/controls/button';
@@ -35,8 +34,7 @@ type RegistrationFormProps = FormProps & {
 
 export function RegistrationForm(props: RegistrationFormProps) {
   const { form, compact, hideBrandFooter, onBack, onCreate } = props;
-  const language = useLanguage();
-  const isRussian = language === 'ru';
+  const isRussian = language() === 'ru';
   const { texts, isBusy, isPasswordShown, togglePassword, isOnCall } = form.entry;
   const { issues, isOpen, consent, call, policy, blurs } = form;
   const isFixed = isBusy || call.isLocked;
@@ -72,7 +70,7 @@ export function RegistrationForm(props: RegistrationFormProps) {
       <RegistrationField
         form={form}
         field="email"
-        label={emailWord[language]}
+        label={emailWord[language()]}
         keyboardType="email-address"
         autoCapitalize="none"
         autoComplete="email"
@@ -205,7 +203,6 @@ function PhoneField({ form }: FormProps) {
 function CallStep({ form }: FormProps) {
   const { texts, isBusy } = form.entry;
   const { call, binding } = form;
-  const language = useLanguage();
   return (
     <View style={styles.step}>
       <RegistrationCall
@@ -218,7 +215,7 @@ function CallStep({ form }: FormProps) {
         disabled={isBusy}
         onVerified={call.onVerified}
         onRequestStateChange={call.onRequestStateChange}
-        locale={language}
+        locale={language()}
       />
       <FieldIssue text={form.issues.phoneCode} />
     </View>

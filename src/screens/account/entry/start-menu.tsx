@@ -1,7 +1,6 @@
 import { Pressable, StyleSheet } from 'react-native';
 import { failureText } from '@/core/i18n/failure-text';
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, t } from '@/core/i18n/language';
 import { RIVU_WEBSITE } from '@/net/deployment';
 import { openLink } from '@/platform/open-link';
 import { Button } from '@/ui/kit/controls/button';
@@ -24,7 +23,6 @@ type AccountStartMenuProps = {
 
 /** The first page for somebody who isn't signed in. */
 export function AccountStartMenu({ compact = false, onCreate, onLogin, onRestore }: AccountStartMenuProps) {
-  const language = useLanguage();
   const website = websiteAddress(RIVU_WEBSITE);
   const [notice, say] = useNotice();
   const open = (address: string) => {
@@ -50,7 +48,7 @@ export function AccountStartMenu({ compact = false, onCreate, onLogin, onRestore
       )}
       <WebApplicationButton compact={compact} open={open} />
       <NoticeLine notice={notice} />
-      {language === 'ru' && website && (
+      {language() === 'ru' && website && (
         <Pressable
           accessibilityRole="link"
           accessibilityLabel={website.host}

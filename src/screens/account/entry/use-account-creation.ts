@@ -1,7 +1,7 @@
 import { OLD_PROOF } from '@/account/service/confirmation';
 import { createAccount, ExistingAccountError } from '@/account/session/registration';
 import { failureText } from '@/core/i18n/failure-text';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language } from '@/core/i18n/language';
 import { normalizedRegistrationPhone } from './phone-number';
 import type { RecoveryKey } from './use-recovery-key';
 import type { RegistrationState } from './use-registration-form';
@@ -15,9 +15,9 @@ export function useAccountCreation(
   form: RegistrationState,
   recoveryKey: RecoveryKey,
 ): (isKeyConfirmed?: boolean) => void {
-  const language = useLanguage();
   const { entry, consent, call, letter } = form;
   const { texts, say, turnTo } = entry;
+  const currentLanguage = language();
 
   const goToSignIn = (login = texts.login) => {
     entry.change({ login, password: '' });
@@ -42,11 +42,11 @@ export function useAccountCreation(
       password,
       displayName,
       email,
-      language,
+      language: currentLanguage,
       legal: consent.given,
       recoveryKey: sentKey,
       emailOnlyRecovery,
-      ...(language === 'ru'
+      ...(currentLanguage === 'ru'
         ? { phone: normalizedRegistrationPhone(texts.phone), phoneToken: call.token }
         : { emailToken: letter.token }),
     });

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language } from '@/core/i18n/language';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 
 /**
@@ -21,10 +21,10 @@ export function useCallVerification(binding: string) {
     setProof({ binding: '', token: '' });
     setAttempt(attempt => attempt + 1);
   });
-  const language = useLanguage();
+  const currentLanguage = language();
   // Before the form's own effects: as long as it is locked, it misses that the consent in the old language has ended.
   // biome-ignore lint/correctness/useExhaustiveDependencies: a call is confirmed in one language
-  useLayoutEffect(() => release(), [language, release]);
+  useLayoutEffect(() => release(), [currentLanguage, release]);
   return {
     isLocked,
     /** Another one after each `release`: then the person begins anew. */

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { type LegalConsent, requestRegistrationEmail, verifyRegistrationEmail } from '@/account/service/confirmation';
 import { failureText } from '@/core/i18n/failure-text';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language } from '@/core/i18n/language';
 import { keyboard } from '@/platform/keyboard';
 import { isWholeCode } from '../look/code-field';
 import { useResendCountdown } from '../use-resend-countdown';
@@ -12,8 +12,7 @@ export type EmailVerification = ReturnType<typeof useEmailVerification>;
 
 /** The proof of an address by the code of a letter. Another login, address or language begins it anew. */
 export function useEmailVerification(login: string, email: string) {
-  const language = useLanguage();
-  const binding = JSON.stringify([login, email, language]);
+  const binding = JSON.stringify([login, email, language()]);
   const [held, setHeld] = useState({ ...nothing, binding });
   if (held.binding !== binding) setHeld({ ...nothing, binding });
   const change = (part: Partial<typeof nothing>) =>

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language } from '@/core/i18n/language';
 import { loadSettings } from '@/model/contacts/own-profile/settings';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import type { Blur } from './availability';
@@ -18,17 +18,17 @@ export type RegistrationState = ReturnType<typeof useRegistrationForm>;
 
 /** What somebody new types, agrees to and proves, and what of it is still missing. */
 export function useRegistrationForm(entry: AccountEntry, letter: EmailVerification) {
-  const language = useLanguage();
-  const isRussian = language === 'ru';
+  const currentLanguage = language();
+  const isRussian = currentLanguage === 'ru';
   const { texts, change } = entry;
   const { login, email, phone } = texts;
   const conditions = useRegistrationPolicy(entry.say);
   const { policy } = conditions;
   const consent = useConsent();
   const [blurs, setBlurs] = useState<Partial<Record<FormText, Blur>>>({});
-  const binding = JSON.stringify([login.trim().toLowerCase(), phone, email, language, consent.given ?? null]);
+  const binding = JSON.stringify([login.trim().toLowerCase(), phone, email, currentLanguage, consent.given ?? null]);
   const call = useCallVerification(binding);
-  const isCallable = usesRegistrationCall(policy, language, phone);
+  const isCallable = usesRegistrationCall(policy, currentLanguage, phone);
   useOwnName(name => {
     if (!call.isLockedNow()) change({ displayName: texts.displayName || name });
   });

@@ -1,6 +1,7 @@
 import { act, fireEvent, render, screen } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
+import { LookProvider } from '@/ui/theme/look';
 import { LegalAgreements } from './legal-agreements';
 
 const server = vi.hoisted(() => ({ reply: vi.fn() }));
@@ -27,9 +28,10 @@ beforeEach(() => {
 });
 
 const onChange = vi.fn();
-const show = async (element = <LegalAgreements registration onChange={onChange} />) => {
+const show = async (registration = true) => {
   onChange.mockReset();
-  const view = render(element);
+  const draw = () => <LegalAgreements registration={registration} onChange={registration ? onChange : undefined} />;
+  const view = render(<LookProvider>{draw}</LookProvider>);
   await act(async () => {});
   return view;
 };
@@ -88,7 +90,7 @@ test.each([
 });
 
 test('outside the registration people choose their region and only read', async () => {
-  const view = await show(<LegalAgreements />);
+  const view = await show(false);
   await act(async () => fireEvent.click(screen.getByRole('radio', { name: 'Европейский союз / ЕЭЗ' })));
   expect(server.reply.mock.lastCall?.[0].toString()).toBe('region=eu&language=ru');
   expect(screen.queryAllByRole('checkbox')).toHaveLength(0);

@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { View } from 'react-native';
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, t } from '@/core/i18n/language';
 import { Button } from '@/ui/kit/controls/button';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText, SectionTextInput } from '@/ui/kit/text/section-text';
@@ -16,7 +15,6 @@ import { usePasswordRecovery } from './use-password-recovery';
 
 /** A new password for somebody who forgot theirs or wants another one. */
 export function PasswordRecovery({ disabled = false }: { disabled?: boolean }) {
-  const language = useLanguage();
   const recovery = usePasswordRecovery(disabled);
   const { secondsLeft, isBusy } = recovery;
   return (
@@ -26,7 +24,7 @@ export function PasswordRecovery({ disabled = false }: { disabled?: boolean }) {
       </SectionText>
       <SectionTextInput
         accessibilityLabel={t('E-mail для восстановления')}
-        placeholder={emailWord[language]}
+        placeholder={emailWord[language()]}
         placeholderTextColor={colors.muted}
         value={recovery.email}
         onChangeText={recovery.changeEmail}

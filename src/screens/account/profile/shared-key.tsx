@@ -2,8 +2,7 @@ import { useEffect, useState } from 'react';
 import { registrationEmailPolicy } from '@/account/service/confirmation';
 import { prepareEmailOnlyRecovery } from '@/account/session/email-only-recovery';
 import type { AccountRecord } from '@/account/vault/account-record';
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, t } from '@/core/i18n/language';
 import { Button } from '@/ui/kit/controls/button';
 import type { RunTask } from '@/ui/kit/hooks/use-task';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -23,13 +22,13 @@ type SharedKeyProps = {
 
 /** Where the server offers to keep the recovery key, the person decides whether it gets it. */
 export function SharedKey({ account, compact, disabled, run, say }: SharedKeyProps) {
-  const language = useLanguage();
+  const currentLanguage = language();
   const [isOffered, setOffered] = useState(false);
   const canShare = account.recoveryKey !== undefined && !account.isKeyShared;
   useEffect(() => {
     if (!canShare) return;
     let isCurrent = true;
-    registrationEmailPolicy(language).then(
+    registrationEmailPolicy(currentLanguage).then(
       ({ emailOnlyRecovery }) => isCurrent && setOffered(emailOnlyRecovery),
       // Then it is offered another time.
       () => {},
@@ -37,7 +36,7 @@ export function SharedKey({ account, compact, disabled, run, say }: SharedKeyPro
     return () => {
       isCurrent = false;
     };
-  }, [canShare, language]);
+  }, [canShare, currentLanguage]);
   if (account.isKeyShared)
     return <SectionText style={g.small}>{t('Для нового пароля хватит кода из письма.')}</SectionText>;
   if (!canShare || !isOffered) return null;

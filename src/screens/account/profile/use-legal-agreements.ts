@@ -1,7 +1,7 @@
 import { useEffect, useReducer, useState } from 'react';
 import type { LegalConsent } from '@/account/service/confirmation';
 import { failureText } from '@/core/i18n/failure-text';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language } from '@/core/i18n/language';
 import { useServerReturn } from '@/ui/kit/hooks/server-return';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { type LegalDocument, type LegalDocuments, type LegalRegion, loadLegal } from './legal-documents';
@@ -12,8 +12,8 @@ type Ticks = Partial<Record<LegalDocument['id'], boolean>>;
 
 /** The documents of a region in the language of the interface, and what the person has agreed to. */
 export function useLegalAgreements(isRegistration: boolean, onChange: ConsentReport | undefined) {
-  const isRussian = useLanguage() === 'ru';
-  const language = isRussian ? 'ru' : 'en';
+  const isRussian = language() === 'ru';
+  const documentLanguage = isRussian ? 'ru' : 'en';
   const usual: LegalRegion = isRussian ? 'ru' : 'eu';
   const [chosen, chooseRegion] = useState(usual);
   const region = isRegistration ? usual : chosen;
@@ -30,16 +30,16 @@ export function useLegalAgreements(isRegistration: boolean, onChange: ConsentRep
     setFailure('');
     setTicks({});
     setOpen(undefined);
-    loadLegal(region, language, loading.signal).then(
+    loadLegal(region, documentLanguage, loading.signal).then(
       documents => loading.signal.aborted || setLoaded(documents),
       error => loading.signal.aborted || setFailure(failureText(error)),
     );
     return () => loading.abort();
-  }, [region, language, attempt]);
+  }, [region, documentLanguage, attempt]);
   useServerReturn(failure !== '', retry);
 
   // Until the effect above has run, the documents of the last choice are still there.
-  const documents = loaded?.region === region && loaded.language === language ? loaded : undefined;
+  const documents = loaded?.region === region && loaded.language === documentLanguage ? loaded : undefined;
   const isReady = !!documents && (!documents.enabled || isAccepted(documents, ticks));
   const report = useSteadyHandler(onChange ?? (() => {}));
   useEffect(() => {

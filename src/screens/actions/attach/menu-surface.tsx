@@ -2,7 +2,7 @@ import { useId, useState } from 'react';
 import { type LayoutChangeEvent, StyleSheet, View } from 'react-native';
 import { Defs, LinearGradient, RadialGradient, Rect, Stop, Svg } from 'react-native-svg';
 import type { Size } from '@/basics/fitted-size';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { themePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 
 const ANGLE = (145 * Math.PI) / 180;
@@ -15,7 +15,7 @@ const SHADES = {
 
 /** The pane behind the first step of the attachment sheet. It fills its container. */
 export function AttachmentMenuSurface() {
-  const theme = useThemePreference();
+  const theme = themePreference();
   const [{ width, height }, setSize] = useState<Size>({ width: 0, height: 0 });
   const measure = ({ nativeEvent }: LayoutChangeEvent) => {
     const { layout } = nativeEvent;

@@ -1,6 +1,5 @@
-import { t } from '@/core/i18n/language';
+import { language, t } from '@/core/i18n/language';
 import { secondMeanings } from '@/core/i18n/second-meanings.words';
-import { useLanguage } from '@/core/i18n/use-language';
 import { writtenText } from '@/model/activities/packet-text';
 import type { AnyMessage } from '@/model/messages/message-records';
 import type { ReactionValue } from '@/model/messages/reactions';
@@ -25,7 +24,6 @@ export function MessageMenu<Message extends AnyMessage>({
   reaction,
   more = [],
 }: MessageMenuProps<Message>) {
-  const language = useLanguage();
   const { attachment } = message;
   const { menuRows = [] } = useToolMessage(message);
   const { work, forwarding, deletion } = actions;
@@ -62,7 +60,7 @@ export function MessageMenu<Message extends AnyMessage>({
     rows.push(
       { title: t('Переслать'), icon: 'forward', run: () => forwarding.begin([message]) },
       {
-        title: secondMeanings.share[language],
+        title: secondMeanings.share[language()],
         icon: 'envelope',
         disabled: !system.canShare,
         run: () => void system.share(),

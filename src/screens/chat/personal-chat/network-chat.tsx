@@ -1,9 +1,8 @@
 import { useMemo, useRef, useState } from 'react';
 import type { CallLogEntry } from '@/calls/state/call-log-entry';
 import { isStartCallFailure } from '@/calls/state/call-state';
-import { t } from '@/core/i18n/language';
+import { language, t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
 import { useMessageActions } from '@/screens/actions/personal/message-actions';
@@ -240,7 +239,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
 
 /** Who is in the chat, and what they are called. */
 function useTwoPeople(owner = '', { publicKey, name, photo }: Contact): Pick<ToolChat, 'name' | 'people' | 'nameOf'> {
-  const language = useLanguage();
+  const currentLanguage = language();
   // biome-ignore lint/correctness/useExhaustiveDependencies: another language has another word for the user
   return useMemo(() => {
     const [own, other] = [
@@ -253,7 +252,7 @@ function useTwoPeople(owner = '', { publicKey, name, photo }: Contact): Pick<Too
       return !owner || key === owner ? own.name : t('Неизвестный автор');
     };
     return { name, people: [own, other], nameOf };
-  }, [owner, publicKey, name, photo, language]);
+  }, [owner, publicKey, name, photo, currentLanguage]);
 }
 
 /** What counts as read once it was seen; the photos of an album are seen one by one. */

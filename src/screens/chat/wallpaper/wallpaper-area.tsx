@@ -6,7 +6,7 @@ import { PlainView } from '@/ui/kit/light/plain-view';
 import { CancelBackgroundHold } from '@/ui/kit/people/background-hold';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { themePreference } from '@/ui/theme/theme-preference';
 import { GivingWay } from '../glass/giving-way';
 import { ChatGlassScene } from '../glass/glass-scene';
 import type { ChatGlass } from '../glass/use-scroll-glass';
@@ -89,7 +89,7 @@ export function ChatWallpaperArea({
   const owner = useHub(hub => hub?.publicKey);
   const wallpaper = useWallpaper(owner, scope, shared);
   const picture = wallpaper || builtIn;
-  const isDimmed = useThemePreference() === 'dark' && !wallpaper;
+  const isDimmed = themePreference() === 'dark' && !wallpaper;
   const [isEditing, setEditing] = useState(false);
   const { cancel, handlers } = useBackgroundHold(() => setEditing(canEdit && !blocked && owner !== undefined));
   useEffect(() => {

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { isAbortError } from '@/basics/abort';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language } from '@/core/i18n/language';
 import type { AnyMessage } from '@/model/messages/message-records';
 import type { ContactFileAction } from '@/screens/actions/files/file-actions';
 import { canRelayFiles } from '@/screens/actions/share/relay-limit';
@@ -43,9 +43,9 @@ export function useChatFiles({
   messages,
   removedFileKeys,
 }: Pick<ChatFileHost, 'messages' | 'removedFileKeys'>): readonly ChatFileEntry[] {
-  const language = useLanguage();
+  const currentLanguage = language();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the names of voice messages are in it
-  const list = useMemo(createChatFiles, [language]);
+  const list = useMemo(createChatFiles, [currentLanguage]);
   return useMemo(
     () => list(messages).filter(({ key }) => !removedFileKeys.has(key)),
     [list, messages, removedFileKeys],

@@ -1,8 +1,7 @@
 import { useMemo, useRef } from 'react';
 import { hasSameMembers } from '@/basics/same-members';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, t } from '@/core/i18n/language';
 import { useContacts } from '@/model/contacts/use-account';
 import type { Group, GroupMember } from '@/model/messages/groups/group-record';
 import type { ToolChat } from '@/screens/chat/tools/chat-tool';
@@ -55,7 +54,7 @@ export type NameOf = (publicKey: string, known?: string | null) => string;
 
 /** Names people, also those who have left: `known` is a name that came with the key. */
 export function useNames(chat: GroupConversation | undefined, people: ShownPeople): NameOf {
-  const language = useLanguage();
+  const currentLanguage = language();
   // biome-ignore lint/correctness/useExhaustiveDependencies: another language has other words
   return useMemo(
     () => (publicKey, known) => {
@@ -63,7 +62,7 @@ export function useNames(chat: GroupConversation | undefined, people: ShownPeopl
       const written = () => chat?.messages.findLast(message => message.author === publicKey && message.authorName);
       return people[publicKey]?.name || known || written()?.authorName || t('Бывший участник');
     },
-    [chat, people, language],
+    [chat, people, currentLanguage],
   );
 }
 

@@ -10,7 +10,7 @@ import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Icon } from '@/ui/kit/icons/icon';
 import { FailureNotice } from '@/ui/kit/notices/failure-notice';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { themePreference } from '@/ui/theme/theme-preference';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { hasContactPanel } from '@/ui/theme/themes';
 import { ContactCard } from './contact-card';
@@ -49,7 +49,7 @@ const NOBODY: ReadonlySet<string> = new Set();
 
 /** The people one is close to: favourites as cards, the others in a list below them. */
 export function CloseContacts(props: CloseContactsProps) {
-  const theme = useThemePreference();
+  const theme = themePreference();
   const { contacts, searching, availableWidth, favoriteBusy, listHeader, listFooter, listScrollRef } = props;
   const blocked = useHub(hub => hub?.blocked) ?? NOBODY;
   const sections = useMemo(() => boardSections(contacts, blocked, searching), [contacts, blocked, searching]);

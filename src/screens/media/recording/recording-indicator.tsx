@@ -1,9 +1,8 @@
 import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { Path, Svg } from 'react-native-svg';
-import { t } from '@/core/i18n/language';
+import { language, t } from '@/core/i18n/language';
 import { secondMeanings } from '@/core/i18n/second-meanings.words';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { useAppVisible } from '@/ui/kit/windows/chat-cover';
@@ -28,7 +27,6 @@ type RecordingIndicatorProps = {
 
 /** How long the recording is, and how loud. */
 export function RecordingIndicator({ elapsedMs, recording, paused = false, compact = false }: RecordingIndicatorProps) {
-  const language = useLanguage();
   const levels = useLevels(recording, paused);
   const time = clockText(recording?.elapsed() ?? elapsedMs);
   return (
@@ -46,7 +44,7 @@ export function RecordingIndicator({ elapsedMs, recording, paused = false, compa
         </SectionText>
         {paused && (
           <SectionText style={[styles.pause, { color: colors.composerMuted }]}>
-            {secondMeanings.paused[language]}
+            {secondMeanings.paused[language()]}
           </SectionText>
         )}
       </View>

@@ -1,9 +1,8 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { dateAndTime } from '@/core/i18n/date-writer';
-import { t } from '@/core/i18n/language';
+import { language, t } from '@/core/i18n/language';
 import { secondMeanings } from '@/core/i18n/second-meanings.words';
-import { useLanguage } from '@/core/i18n/use-language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import type { MediaNavigation } from './media-zoom';
@@ -20,7 +19,6 @@ type ViewerHeaderProps = {
 };
 
 export function ViewerHeader({ title, time, disabled, onClose, onShare }: ViewerHeaderProps) {
-  const language = useLanguage();
   return (
     <View style={styles.bar}>
       <ViewerButton label={t('Закрыть просмотр')} disabled={disabled} onPress={onClose}>
@@ -32,7 +30,7 @@ export function ViewerHeader({ title, time, disabled, onClose, onShare }: Viewer
         </SectionText>
         {time !== undefined && <SectionText style={styles.time}>{dateAndTime(time)}</SectionText>}
       </View>
-      <ViewerButton label={secondMeanings.share[language]} disabled={disabled} onPress={onShare}>
+      <ViewerButton label={secondMeanings.share[language()]} disabled={disabled} onPress={onShare}>
         <MediaViewerGlyph kind="share" size={28} />
       </ViewerButton>
     </View>

@@ -4,12 +4,12 @@ import { Defs, LinearGradient, RadialGradient, Rect, Stop, Svg } from 'react-nat
 import { chatAuraPreference, watchChatAuraPreference } from '@/ui/theme/chat-aura-preference';
 import { type ChatAuraStyle, chatAuraStyle } from '@/ui/theme/chat-auras';
 import { memo } from '@/ui/theme/look';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { themePreference } from '@/ui/theme/theme-preference';
 
 /** How bubbles of this side look in the chosen aura. */
 export function useChatAuraStyle(own: boolean): ChatAuraStyle {
   const aura = useSyncExternalStore(watchChatAuraPreference, chatAuraPreference);
-  return chatAuraStyle(aura, useThemePreference(), own);
+  return chatAuraStyle(aura, themePreference(), own);
 }
 
 export type Corners = { borderRadius: number; borderBottomLeftRadius?: number; borderBottomRightRadius?: number };

@@ -1,6 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import { locale, t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, locale, t } from '@/core/i18n/language';
 import { appState } from '@/platform/app-state';
 import {
   type ChatDayLabels,
@@ -14,7 +13,7 @@ const calendarKey = () => chatCalendar(Date.now(), chatCalendarZone()).key;
 
 /** The names of the days in an open chat; another record once midnight, a journey or another language has changed them. */
 export function useChatDayLabels(): ChatDayLabels {
-  const language = useLanguage();
+  const currentLanguage = language();
   const [key, setKey] = useState(calendarKey);
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -34,6 +33,6 @@ export function useChatDayLabels(): ChatDayLabels {
   // biome-ignore lint/correctness/useExhaustiveDependencies: both change what the names are
   return useMemo(
     () => createChatDayLabels(Date.now(), locale(), chatCalendarZone(), t('Сегодня'), t('Вчера')),
-    [key, language],
+    [key, currentLanguage],
   );
 }

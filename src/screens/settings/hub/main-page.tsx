@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet } from 'react-native';
-import { languageLabels, t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, languageLabels, t } from '@/core/i18n/language';
 import { RIVU_WEBSITE } from '@/net/deployment';
 import { openLink } from '@/platform/open-link';
 import { useQualityAccess } from '@/screens/calls/quality/use-quality-access';
@@ -21,7 +20,6 @@ type MainPageProps = { hasContacts: boolean; onSection: (section: SettingsSectio
 
 /** What there is to set, a row for each page. */
 export function MainPage({ hasContacts, onSection }: MainPageProps) {
-  const language = useLanguage();
   const canChooseQuality = useQualityAccess(true);
   return (
     <>
@@ -49,7 +47,7 @@ export function MainPage({ hasContacts, onSection }: MainPageProps) {
         />
         <Row
           title={t('Язык приложения')}
-          detail={languageLabels[language]}
+          detail={languageLabels[language()]}
           icon="chat"
           onPress={() => onSection('language')}
         />
@@ -86,7 +84,7 @@ export function MainPage({ hasContacts, onSection }: MainPageProps) {
           onPress={() => onSection('help')}
         />
       </RowGroup>
-      {language === 'ru' && (
+      {language() === 'ru' && (
         <RowGroup>
           <Row
             isLink

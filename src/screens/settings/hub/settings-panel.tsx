@@ -1,9 +1,8 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { AccountSettings } from '@/core/formats/account-settings';
-import { type Language, languageLabels, t } from '@/core/i18n/language';
+import { type Language, language, languageLabels, t } from '@/core/i18n/language';
 import { saveLanguagePreference } from '@/core/i18n/language-preference';
-import { useLanguage } from '@/core/i18n/use-language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { AccountPanel } from '@/screens/account/entry/account-panel';
 import { NativeBackupEntry } from '@/screens/account/profile/backup-card';
@@ -67,7 +66,6 @@ type SettingsPanelProps = Pick<ContactActions, 'onUpdate'> & {
 /** The settings, of which one page is open. */
 export function SettingsPanel(props: SettingsPanelProps) {
   const { settings, contacts, section, onSection, onSaveProfile, onUpdate, visit, notices } = props;
-  const language = useLanguage();
   const above = section === 'controls' ? 'help' : 'main';
   const goBack = () => goUnlessAsked(() => onSection(above));
   useBackRequest(section !== 'main', goBack);
@@ -108,7 +106,7 @@ export function SettingsPanel(props: SettingsPanelProps) {
           isTitled={false}
           failure="Не удалось сохранить язык. Попробуйте ещё раз."
           options={Object.entries(languageLabels).map(([id, name]) => ({ id: id as Language, name }))}
-          chosen={language}
+          chosen={language()}
           save={saveLanguagePreference}
         />
       )}

@@ -6,7 +6,7 @@ import { HintPreference } from '@/screens/shell/hint-switch';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { chatAuraPreference, saveChatAuraPreference, watchChatAuraPreference } from '@/ui/theme/chat-aura-preference';
 import { chatAuras } from '@/ui/theme/chat-auras';
-import { loadThemePreference, saveThemePreference, useThemePreference } from '@/ui/theme/theme-preference';
+import { loadThemePreference, saveThemePreference, themePreference } from '@/ui/theme/theme-preference';
 import { defaultTheme, type ThemePalette, themes } from '@/ui/theme/themes';
 import { Choices } from '../hub/choices';
 
@@ -19,7 +19,7 @@ export function provideFeatureLooks(draw: () => ReactNode): void {
 
 /** How the app looks on this device. */
 export function ThemePreferences() {
-  const theme = useThemePreference();
+  const theme = themePreference();
   // Another window of the browser may have stored another one.
   useEffect(() => void loadThemePreference(), []);
   const aura = useSyncExternalStore(watchChatAuraPreference, chatAuraPreference);

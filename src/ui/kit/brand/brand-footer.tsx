@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { type Language, t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { type Language, language, t } from '@/core/i18n/language';
 import { memo } from '../../theme/look';
 import { warmTogetherPalette } from '../../theme/warm-palette';
 import { SectionText } from '../text/section-text';
@@ -15,13 +14,12 @@ type BrandFooterProps = {
 
 /** The name of the app and what it is, at the lower end of a page whose content grows. */
 export const TogetherBrandHeader = memo(function TogetherBrandHeader({ matchIos = false, locale }: BrandFooterProps) {
-  const current = useLanguage();
-  const language = locale ?? current;
-  const tagline = t('Мессенджер для уютных компаний ♡', [], language);
+  const ownLanguage = locale ?? language();
+  const tagline = t('Мессенджер для уютных компаний ♡', [], ownLanguage);
   // The heart never stands alone in a line.
   const line = tagline.replace(' ♡', '\u00a0♡');
   // untranslated: a word of the Russian line, which breaks behind it
-  const lines = language === 'ru' ? line.replace(' для ', ' для\n') : line;
+  const lines = ownLanguage === 'ru' ? line.replace(' для ', ' для\n') : line;
   return (
     <View testID="together-brand-footer" style={styles.footer}>
       <View testID="together-brand-lockup" style={styles.lockup}>

@@ -3,6 +3,7 @@ import { type ComponentProps, useState } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { applyLanguage } from '@/core/i18n/language';
 import { appState } from '@/platform/app-state.memory';
+import { LookProvider } from '../../theme/look';
 import { SurfaceGradient } from '../../theme/surface-gradient';
 import { saveThemePreference } from '../../theme/theme-preference';
 import { colors } from '../../theme/themed-styles';
@@ -71,7 +72,7 @@ test('pressed, it asks for the list of chats; who stops listening meanwhile stil
 });
 
 test('the gradient flows only in front, in themes that have one, for people who like motion', async () => {
-  const view = render(<BrandText />);
+  const view = render(<LookProvider>{() => <BrandText />}</LookProvider>);
   // The page comes first.
   expect(isFlowing(wordmark(view))).toBe(false);
   await vi.waitFor(() => expect(isFlowing(wordmark(view))).toBe(true), 10_000);

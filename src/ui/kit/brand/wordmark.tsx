@@ -1,8 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
-import type { Language } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { type Language, language } from '@/core/i18n/language';
 import { memo } from '../../theme/look';
-import { useThemePreference } from '../../theme/theme-preference';
+import { themePreference } from '../../theme/theme-preference';
 import { colors } from '../../theme/themed-styles';
 import { hasDarkHeader } from '../../theme/themes';
 import { warmContrastRatio } from '../../theme/warm-palette';
@@ -33,8 +32,7 @@ type BrandTextProps = {
 /** The name of the app, as it is called in the language of the interface or in `locale`. */
 export const BrandText = memo(function BrandText(props: BrandTextProps) {
   const { size = 36, interactive = true, enlargeAndroid = true, matchIos = false, onHeader, locale } = props;
-  const language = useLanguage();
-  const brand = brandName(locale ?? language);
+  const brand = brandName(locale ?? language());
   const factor = matchIos ? 1 : enlargeAndroid ? 1.13 : 1.05;
   const wordmark = <ReferenceRivu size={size * factor} brand={brand} onHeader={onHeader} />;
   if (!interactive) return wordmark;
@@ -48,7 +46,7 @@ export const BrandText = memo(function BrandText(props: BrandTextProps) {
 type ReferenceRivuProps = { size: number; brand?: Brand } & Pick<BrandTextProps, 'onHeader'>;
 
 export function ReferenceRivu({ size, brand = 'Rivu', onHeader = false }: ReferenceRivuProps) {
-  const theme = useThemePreference();
+  const theme = themePreference();
   const { box, outline, rays } = rivuBrandArtwork(brand);
   const [left, top, width, height] = box;
   const unit = uiSize(size) / TYPE_SIZE;

@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, render } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { LookProvider } from '../../theme/look';
 import { saveThemePreference } from '../../theme/theme-preference';
 import { Page } from '../pages/page';
 import { uiSize } from '../text/ui-scale';
@@ -27,9 +28,13 @@ test('a press clicks and acts, a disabled button does neither', () => {
 
 test('a button follows the theme at once', async () => {
   const { getByRole } = render(
-    <Button onPress={() => {}} secondary>
-      Go
-    </Button>,
+    <LookProvider>
+      {() => (
+        <Button onPress={() => {}} secondary>
+          Go
+        </Button>
+      )}
+    </LookProvider>,
   );
   const background = () => getComputedStyle(getByRole('button')).backgroundColor;
   expect(background()).toContain('216, 234, 247');

@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useContext } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { memo } from '../../theme/look';
-import { useThemePreference } from '../../theme/theme-preference';
+import { themePreference } from '../../theme/theme-preference';
 import { colors, themedStyles } from '../../theme/themed-styles';
 import { useSteadyHandler } from '../hooks/steady-handler';
 import { Icon, type IconName } from '../icons/icon';
@@ -54,7 +54,7 @@ export function Button({ onPress, ...look }: ButtonProps) {
 const DrawnButton = memo(function DrawnButton(props: ButtonProps) {
   const { children, onPress, secondary, danger, softDanger, prominent, compact, disabled = false } = props;
   const { registration, icon } = props;
-  const theme = useThemePreference();
+  const theme = themePreference();
   const isLow = useContext(LowButtons);
   const box = [
     g.button,

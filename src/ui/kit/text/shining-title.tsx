@@ -1,6 +1,6 @@
 import { Animated, Easing, StyleSheet, View } from 'react-native';
 import { useReducedMotion } from '@/ui/theme/reduced-motion';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { themePreference } from '@/ui/theme/theme-preference';
 import { useSwing } from '@/ui/theme/use-swing';
 import { useAppVisible } from '../windows/chat-cover';
 import { SectionText } from './section-text';
@@ -15,7 +15,7 @@ const REACH = 0.45;
 
 /** A word over which a light wanders. The control around it has to say it aloud. */
 export function ShiningTitle({ children }: { children: string }) {
-  const isDark = useThemePreference() === 'dark';
+  const isDark = themePreference() === 'dark';
   const isStill = useReducedMotion();
   const way = useSwing(useAppVisible() && !isStill, SWEEP_MS, EASING, isStill ? STILL : 0);
   const letters = [...children];

@@ -1,5 +1,5 @@
 import { Circle, G } from 'react-native-svg';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language } from '@/core/i18n/language';
 import { colors } from '@/ui/theme/themed-styles';
 import { Arrow, Stroke } from '../shapes/lines';
 import { Panel } from '../shapes/panel';
@@ -32,7 +32,7 @@ function SignIn() {
 
 /** In Russian people register with their phone number, and otherwise with their email alone. */
 function Proof() {
-  return useLanguage() === 'ru' ? <Call /> : <Code />;
+  return language() === 'ru' ? <Call /> : <Code />;
 }
 
 /** A number to call, and the call. */

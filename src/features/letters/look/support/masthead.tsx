@@ -1,6 +1,5 @@
 import { Pressable, StyleSheet, useWindowDimensions, View } from 'react-native';
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, t } from '@/core/i18n/language';
 import { brandName } from '@/ui/kit/brand/brand-name';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -18,7 +17,7 @@ const MORE_HEIGHT = 34;
 
 /** The head of the letters that help later: their place, the way back and the search. */
 export function SupportMast({ back, search }: { back: () => void; search?: (() => void) | undefined }) {
-  const brand = brandName(useLanguage());
+  const brand = brandName(language());
   const appearance = useEnvelopeAppearance('support');
   const { fontScale } = useWindowDimensions();
   const width = usePageWidth();

@@ -1,6 +1,5 @@
 import { StyleSheet, View } from 'react-native';
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, t } from '@/core/i18n/language';
 import { mailboxOpened } from '@/model/letters/social-letter';
 import { brandName } from '@/ui/kit/brand/brand-name';
 import { IconButton } from '@/ui/kit/icons/icon-button';
@@ -23,7 +22,7 @@ type JointHeaderProps = {
 
 /** The line above all pages of the mailbox. */
 export function JointHeader({ joint, hasMasthead, dark }: JointHeaderProps) {
-  const hasWordmark = brandName(useLanguage()) === 'Rivu';
+  const hasWordmark = brandName(language()) === 'Rivu';
   const { styleId, chrome, light, ink } = useJointDesign();
   const { mailbox, letter, back } = joint;
   const { page, busy } = mailbox;
@@ -79,7 +78,7 @@ export function JointHeader({ joint, hasMasthead, dark }: JointHeaderProps) {
 const titles = { compose: 'Новый конверт', preview: 'Предпросмотр', letter: 'Откроем вместе' } as const;
 
 function Title({ joint, color }: { joint: JointMailbox; color: string }) {
-  const brand = brandName(useLanguage());
+  const brand = brandName(language());
   const { styleId, display } = useJointDesign();
   const { letter, mailbox } = joint;
   const { page } = mailbox;

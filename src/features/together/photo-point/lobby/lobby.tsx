@@ -1,7 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, t } from '@/core/i18n/language';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
 import { Avatar } from '@/ui/kit/people/avatar';
@@ -174,9 +173,8 @@ type SummaryProps = { recipients: readonly TogetherSource[]; disabled: boolean; 
 
 /** Who has been chosen. */
 function Summary({ recipients, disabled, onPress }: SummaryProps) {
-  const language = useLanguage();
   const { ink, muted } = usePhotoPointLook();
-  const count = countedRecipients(language, recipients.length);
+  const count = countedRecipients(language(), recipients.length);
   const text = recipients.length === 1 ? recipients[0]!.name : recipients.length ? count : t('Выберите получателей');
   return (
     <PhotoPointButton

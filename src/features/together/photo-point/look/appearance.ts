@@ -1,6 +1,6 @@
 import { isOneOf } from '@/basics/record-checks';
 import { deviceStylePreference, useDeviceStyle } from '@/ui/theme/device-style';
-import { useThemePreference } from '@/ui/theme/theme-preference';
+import { themePreference } from '@/ui/theme/theme-preference';
 import { type PhotoPointStyle, photoPointLooks } from '../looks/look-list';
 import type { PhotoPointLook } from '../looks/photo-point-look';
 
@@ -14,7 +14,7 @@ export const photoPointPreference = deviceStylePreference<PhotoPointStyle | 'aut
 /** The look in which people ask about photos, and what was chosen for it: “auto” goes with the theme of the app. */
 export function usePhotoPointAppearance(): { choice: PhotoPointStyle | 'auto'; id: PhotoPointStyle } {
   const choice = useDeviceStyle(photoPointPreference);
-  const theme = useThemePreference();
+  const theme = themePreference();
   if (choice !== 'auto') return { choice, id: choice };
   return { choice, id: theme === 'dark' ? 'lightbox' : theme === 'lilac' ? 'tracing' : 'workshop' };
 }

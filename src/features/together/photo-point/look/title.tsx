@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { StyleSheet, View } from 'react-native';
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, t } from '@/core/i18n/language';
 import { useInsets } from '@/platform/window-frame';
 import { brandName } from '@/ui/kit/brand/brand-name';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -49,7 +48,7 @@ export function PhotoPointHeaderTitle({ title, isOnPage = false }: { title: stri
 }
 
 function Brand() {
-  const brand = brandName(useLanguage());
+  const brand = brandName(language());
   const { header, titleFont } = usePhotoPointLook();
   const ink = { color: header.ink };
   return (

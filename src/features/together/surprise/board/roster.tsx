@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { View } from 'react-native';
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, t } from '@/core/i18n/language';
 import { RolesLabel } from '../look/cards';
 import { RolesGlyph } from '../look/glyph';
 import { PeoplePicture } from '../look/people-picture';
@@ -13,7 +12,6 @@ import { PeopleStrip } from './people-strip';
 
 /** Who will get a new event: all at once, or unfolded by a press. */
 export function Roster({ event, isFolded = false }: { event: Experiment; isFolded?: boolean }) {
-  const language = useLanguage();
   const { audience, px } = useRolesLook();
   const [isOpen, setOpen] = useState(false);
   return (
@@ -23,7 +21,7 @@ export function Roster({ event, isFolded = false }: { event: Experiment; isFolde
         <RolesRow
           id="roles-edit-roster"
           title={event.room || t('Участники')}
-          detail={memberCount(language, event.people.length)}
+          detail={memberCount(language(), event.people.length)}
           leading={<PeoplePicture kind={audience.groups.pictures[0]} size={[44, 44]} />}
           trailing={<RolesGlyph kind="next" />}
           onPress={() => setOpen(!isOpen)}

@@ -1,7 +1,6 @@
 import { useContext } from 'react';
 import { type PressableProps, ScrollView, StyleSheet, View } from 'react-native';
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, t } from '@/core/i18n/language';
 import type { ExperimentStart } from '@/model/activities/experiment/packet';
 import type { SurpriseSummary } from '@/model/activities/experiment/surprise';
 import { CanOpenTools } from '@/screens/message/bubble/tool-message';
@@ -26,7 +25,6 @@ const GAP = 9;
 
 /** An event in the chat: its tasks, and who has taken which. */
 export function RolesMessage({ packet, summary, organizer, opening }: RolesMessageProps) {
-  const language = useLanguage();
   const { title, items } = packet;
   const tasks: SurpriseSummary['tasks'] =
     summary?.tasks ?? items.map(item => ({ title: item, claimed: false, conflict: false, mine: false, people: [] }));
@@ -62,7 +60,7 @@ export function RolesMessage({ packet, summary, organizer, opening }: RolesMessa
       {summary?.pending && <RolesLabel small>{t('Сохранено. Ждём обновления истории…')}</RolesLabel>}
       {!!summary?.unread && (
         <RolesLabel small id="surprise-card-unread">
-          {photoPointCounts(language, 0, 0, summary.unread).updates}
+          {photoPointCounts(language(), 0, 0, summary.unread).updates}
         </RolesLabel>
       )}
       <WrappingRow gap={GAP} style={styles.foot}>

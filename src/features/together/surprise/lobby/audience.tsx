@@ -1,6 +1,5 @@
 import { Image } from 'react-native';
-import { t } from '@/core/i18n/language';
-import { useLanguage } from '@/core/i18n/use-language';
+import { language, t } from '@/core/i18n/language';
 import { EXPERIMENT_MAX_PARTICIPANTS } from '@/model/activities/experiment/packet';
 import type { TogetherSource } from '../../recipients/sources';
 import { RolesLabel } from '../look/cards';
@@ -15,7 +14,6 @@ import { chosenOf, isGroup, LobbyPage, type LobbyView, NextButton } from './lobb
 /** The first page: one group, or people one by one. */
 export function ChooseAudience(view: LobbyView) {
   const { choices, selectedIds, onSelect, busy, go } = view;
-  const language = useLanguage();
   const { audience, pages, px, layout } = useRolesLook();
   const { intro, question, note, people } = audience;
   const groups = choices.filter(isGroup);
@@ -50,7 +48,7 @@ export function ChooseAudience(view: LobbyView) {
     groups: groups.map((group, place) => {
       const { id, name, participants } = group;
       const isChosen = selectedIds.includes(id);
-      const count = memberCount(language, participants.length);
+      const count = memberCount(language(), participants.length);
       return (
         <RolesRow
           {...row}
