@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net';
 import { mediaWireCrypto } from '@/chat/media/transfer/packet-crypto';
 import { Conversation } from '@/chat/personal/conversation/conversation';
 import type { ConversationHooks } from '@/chat/personal/conversation/hooks';
+import { uploadFile } from '@/chat/personal/media/outgoing/file-upload';
 import { digestFile } from '@/core/crypto/codecs';
 import { makeIdentity } from '@/core/crypto/identity';
 import { signedInDevice } from '@/core/crypto/profile/device.fixture';
@@ -73,7 +74,7 @@ await compare('uploading a stored file of 20 MB, against a bare loop', {
       await client.putFileParts(id, [{ part: index, ...box }], { binary: true });
     }
   },
-  candidate: () => chat.uploadFile(item, packet),
+  candidate: () => uploadFile(chat, item, packet),
 });
 
 chat.close();

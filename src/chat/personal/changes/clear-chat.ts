@@ -35,7 +35,7 @@ export const clearChatOperations = {
       }
     });
     this.wakeMessageDeletions();
-    this.flushOutbox();
+    this.outbox.sendDue();
     this.locations.flushLocations().catch(() => {});
     return clearedAt;
   },

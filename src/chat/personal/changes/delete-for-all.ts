@@ -25,7 +25,7 @@ export async function deleteMessagesForAll(chat: Conversation, refs: readonly Hi
     if (own.length) await chat.commit([]);
     return own;
   });
-  chat.flushOutbox();
+  chat.outbox.sendDue();
   chat.locations.flushLocations().catch(() => {});
   try {
     await tryAll(messages, message => cleanMessageDeletion(chat, message));

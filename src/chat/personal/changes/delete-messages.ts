@@ -15,7 +15,7 @@ export const deleteMessagesOperations = {
     const refs = await this.departures.discard(given, id => dropPendingText(this, id));
     if (scope === 'all') return deleteMessagesForAll(this, refs);
     await this.serialize(() => deleteHere(this, findMessages(this, refs)));
-    this.flushOutbox();
+    this.outbox.sendDue();
     this.locations.flushLocations().catch(() => {});
   },
 };

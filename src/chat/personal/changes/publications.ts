@@ -22,9 +22,8 @@ type StoryDeletionRecord = Partial<KeptPacket> & {
 };
 
 type PublishingChat = ContentOwner &
-  Pick<Conversation, 'departures'> & {
+  Pick<Conversation, 'departures' | 'outbox'> & {
     deleteMessages(refs: readonly HistoryRef[]): Promise<void>;
-    transmitMessage(id: string): Promise<void>;
   };
 
 const RETRY_MS = 30_000;
@@ -55,7 +54,7 @@ export class Publications {
   publish(id: string): Promise<void> {
     const attempt = this.specialWire.then(() => {
       this.specialRetryAt = Date.now() + RETRY_MS;
-      return this.chat.transmitMessage(id);
+      return this.chat.outbox.send(id);
     });
     this.specialWire = attempt.catch(() => {});
     return attempt;

@@ -11,7 +11,6 @@ export const closingOperations = {
     this.departures.close();
     this.outgoingVideos.close();
     this.incomingVideos.close();
-    this.pausedUploads.clear();
     this.historyAbort.abort();
     this.history.close();
     clearTimeout(this.timer);

@@ -30,7 +30,6 @@ import { storyDeletionMarks } from '../changes/story-deletion-marks';
 import { UnfinishedDeletions } from '../changes/unfinished-deletions';
 import { IncomingFiles } from '../media/incoming/incoming-files';
 import { IncomingVideos } from '../media/incoming/incoming-videos';
-import { fileUploadOperations } from '../media/outgoing/file-upload';
 import { localMediaOperations } from '../media/outgoing/local-media';
 import { OutgoingVideos } from '../media/outgoing/outgoing-videos';
 import { sendAttachmentOperations } from '../media/outgoing/send-attachment';
@@ -40,7 +39,7 @@ import { streamingVideoOperations } from '../media/outgoing/streaming-video';
 import { deliveryReceiptsOperations } from '../reception/delivery-receipts';
 import { receivePacketOperations } from '../reception/receive-packet';
 import { SecureFiles } from '../reception/secure-files';
-import { outboxOperations } from '../sending/outbox';
+import { Outbox } from '../sending/outbox';
 import { OutgoingLetters } from '../sending/outgoing-letters';
 import { sendTextOperations } from '../sending/send-text';
 import { sendVoiceOperations } from '../sending/send-voice';
@@ -82,7 +81,6 @@ const areas = [
   acceptMessageOperations,
   sendTextOperations,
   sendVoiceOperations,
-  outboxOperations,
   receivePacketOperations,
   deliveryReceiptsOperations,
   readReceiptsOperations,
@@ -92,7 +90,6 @@ const areas = [
   clearChatOperations,
   importedHistoryOperations,
   sendAttachmentOperations,
-  fileUploadOperations,
   localMediaOperations,
   shareImportOperations,
   sharedVideoOperations,
@@ -147,15 +144,12 @@ export class Conversation implements OpenChat {
       return message !== undefined && awaitsOrdinarySending(message);
     },
     changed: () => this.publishMessages(),
-    flush: () => this.flushOutbox(),
+    flush: () => this.outbox.sendDue(),
   });
+  readonly outbox: Outbox = new Outbox(this);
   readonly outgoingIntents = new WeakMap<OutgoingIntent, OutgoingPlace>();
   /** When the last place was taken: of two messages the later one has the greater time. */
   outgoingTime = 0;
-  /** Own files whose upload the server refused for good: only the user tries again. */
-  readonly pausedUploads = new Set<string>();
-  /** Own files that the peer has confirmed while they are still being uploaded. */
-  readonly earlyReceipts = new Set<string>();
 
   /** The newest change of each live location of the peer whose message has yet to come. */
   readonly awaitedPositions = new Map<string, number>();
@@ -228,6 +222,11 @@ export class Conversation implements OpenChat {
   messageOf({ id, author }: MessageRef): ChatMessage | undefined {
     const found = findMessage(this.messages, { id, from: author === this.publicKey ? 'me' : 'peer' });
     return found && this.authorOf(found) === author ? found : undefined;
+  }
+
+  /** Sends an own message that waits, or joins the attempt that is running. */
+  retry(id: string): Promise<void> {
+    return this.outbox.retry(id);
   }
 }
 

@@ -1,7 +1,6 @@
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
 import type { Conversation } from './conversation';
-import { awaitsOrdinarySending } from './work-index';
 
 export const historyCommitOperations = {
   /**
@@ -18,10 +17,6 @@ export const historyCommitOperations = {
     const next = locations.overlayImmediateStops(changed);
     await locations.persistLocationStops(next);
     this.messages = locations.overlayImmediateStops(await this.history.commit(next, check));
-    for (const id of this.pausedUploads) {
-      const message = findMessage(this.messages, { id, from: 'me' });
-      if (!message?.attachment || !awaitsOrdinarySending(message)) this.pausedUploads.delete(id);
-    }
     this.publishMessages();
   },
 

@@ -1,7 +1,7 @@
 import { hex } from '@/core/crypto/codecs';
 import { promoteContact } from '@/model/contacts/contact-order';
 import { randomBytes } from '@/platform/random';
-import { laneOf, type MessageSendQueue, type SendLane } from '../../message-send-queue';
+import type { SendLane } from '../../message-send-queue';
 import type { BegunMessage } from '../../open-chat';
 import { type OutgoingIntent, timeAfter } from '../../outgoing-intent';
 import type { Conversation } from './conversation';
@@ -13,19 +13,11 @@ export type OutgoingPlace = {
 };
 
 export const outgoingPlacesOperations = {
-  /** The chat's queue, brought in line with what waits to be sent now. */
-  outgoingQueue(this: Conversation): MessageSendQueue {
-    const { outbox, settled } = this.pendingWork();
-    const queue = this.departures.queue;
-    queue.cancelSettled(settled);
-    for (const message of outbox) queue.reserve(message.id, laneOf(message));
-    return queue;
-  },
-
   /** Holds the place of a message from the moment in which the user begins it. */
   reserveOutgoing(this: Conversation, lane: SendLane = 'media', begun?: Partial<BegunMessage>): OutgoingIntent {
     this.assertOpen();
-    const queue = this.outgoingQueue();
+    const { queue } = this.departures;
+    this.outbox.holdPlaces();
     const id = begun?.id ?? hex(randomBytes(16));
     const time = begun?.time ?? timeAfter(this.outgoingTime, this.messages.at(-1)?.time);
     this.outgoingTime = begun?.time === undefined ? time : Math.max(this.outgoingTime, time);
@@ -39,10 +31,10 @@ export const outgoingPlacesOperations = {
         if (place.phase !== 'reserved') return;
         place.phase = 'cancelled';
         queue.cancelPending(id);
-        this.flushOutbox();
+        this.outbox.sendDue();
       },
       deferPreparationFailure: () => {
-        if (place.phase === 'reserved' && queue.deferPending(id)) this.flushOutbox();
+        if (place.phase === 'reserved' && queue.deferPending(id)) this.outbox.sendDue();
       },
     };
     this.outgoingIntents.set(intent, place);

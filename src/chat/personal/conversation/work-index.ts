@@ -25,11 +25,6 @@ export const workIndexOperations = {
     }
     return this.workIndex;
   },
-
-  /** Own messages that wait to be sent, the oldest first. */
-  ordinaryOutbox(this: Conversation): readonly ChatMessage[] {
-    return this.pendingWork().outbox;
-  },
 };
 
 const work = {
@@ -37,7 +32,7 @@ const work = {
   reads: ({ from, readAt, readReceiptSent }: ChatMessage) => from === 'peer' && !!readAt && !readReceiptSent,
   /** Messages with an own reaction that is still to be sent. */
   reactions: ({ deleted, reactions }: ChatMessage) => !deleted && !!reactions?.me?.pending,
-  /** Own messages that wait to be sent. */
+  /** Own messages that wait to be sent, the oldest first. */
   outbox: (message: ChatMessage) => awaitsOrdinarySending(message) && !message.mediaV2,
   /** Own streamed videos that the server doesn't have to their end. */
   films: (message: ChatMessage) =>

@@ -44,7 +44,7 @@ export function addDialog(
     connectServer: vi.fn(async () => {}),
     close: vi.fn(),
     closeAndWait: vi.fn(async () => {}),
-    retryRefused() {},
+    outbox: { retryRefused() {} },
   };
   const dialog = {
     contact: person(letter),

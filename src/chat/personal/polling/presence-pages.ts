@@ -70,7 +70,7 @@ export class PresencePages {
         continue;
       }
       // The server tells of contacts alone.
-      if (!known) dialogs.get(peer)!.conversation.retryRefused();
+      if (!known) dialogs.get(peer)!.conversation.outbox.retryRefused();
       presence.set(peer, { state, lastSeenAt, serverTime, observedAt });
       hasNews = true;
     }

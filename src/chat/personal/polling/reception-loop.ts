@@ -185,7 +185,7 @@ function flushChats({ dialogs }: Messenger): void {
 }
 
 async function flushChat(conversation: Conversation): Promise<void> {
-  conversation.flushOutbox();
+  conversation.outbox.sendDue();
   conversation.secureFiles.retryDue();
   await Promise.all([
     conversation.flushReadReceipts(),

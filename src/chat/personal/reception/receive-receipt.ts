@@ -67,7 +67,7 @@ async function confirmDelivery(conversation: Conversation, receipt: ParsedReceip
   const others = await conversation.serialize(() => confirmMessages(conversation, receipt, confirmed));
   conversation.outgoingVideos.finishDeliveredVideos();
   if (others.length) await confirmEnvelopes(conversation, others);
-  const whole = confirmed.filter(id => !conversation.earlyReceipts.has(id));
+  const whole = confirmed.filter(id => !conversation.outbox.isConfirmedEarly(id));
   await removeStableEnvelopes(conversation, whole);
   for (const id of whole) await voiceBlobs.remove(`${conversation.historyKey}:outbox:${id}`);
 }
@@ -93,22 +93,13 @@ async function confirmMessages(
   return missing.filter(id => !staged.some(message => message.id === id));
 }
 
-/**
- * Whoever deletes a file or video that still comes in has it. For its sender it stays one that can go on, until it is whole: the
- * peer may have other devices.
- */
+/** Whoever deletes a file or video that still comes in has it, and for its sender it stays one that can go on. */
 async function keepEarlyReceipts(
   conversation: Conversation,
   known: readonly ChatMessage[],
   confirmed: readonly string[],
 ): Promise<string[]> {
-  const { earlyReceipts, pausedUploads } = conversation;
-  const kept: string[] = [];
-  for (const { id, attachment, secureCheckpoint } of conversation.ordinaryOutbox()) {
-    if (!attachment || secureCheckpoint || pausedUploads.has(id) || !confirmed.includes(id)) continue;
-    earlyReceipts.add(id);
-    kept.push(id);
-  }
+  const kept = conversation.outbox.keepEarlyReceipts(confirmed);
   for (const { id, deleted, status, mediaV2 } of known) {
     const isOpen = !deleted && status === 'pending' && mediaV2?.state === 'open' && confirmed.includes(id);
     if (isOpen && (await keepEarlyReceipt(conversation, id))) kept.push(id);

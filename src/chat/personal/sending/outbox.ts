@@ -1,145 +1,169 @@
 import { isOutage } from '@/basics/outage';
 import { failureText } from '@/core/i18n/failure-text';
-import { loadVoiceForSend } from '@/core/storage/media/voice-store';
 import { findMessage } from '@/model/messages/history-merge';
-import { locationWords } from '@/model/messages/live-location';
-import { parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { isRefusal, isSentBefore, statusOf } from '@/net/api/client/request-errors';
-import { beginProgress, type ReelSendHandle } from '../../media/transfer/send-progress';
+import { beginProgress } from '../../media/transfer/send-progress';
 import { laneOf } from '../../message-send-queue';
 import { removeStableEnvelopes } from '../changes/message-content';
 import type { Conversation } from '../conversation/conversation';
+import type { UploadingChat } from '../media/outgoing/file-upload';
+import { sendWaiting } from './send-waiting';
 import { lateAudience, withAudience } from './store-own-message';
 
-/** The server won't take this message: the two are no contacts yet, or it was taken back. */
-const REFUSED = [409, 410];
+/** A chat from which messages leave. */
+export type SendingChat = UploadingChat &
+  Pick<Conversation, 'departures' | 'outgoingVideos' | 'publications' | 'locations'>;
 
-export const outboxOperations = {
-  /** Sends an own message that waits, or joins the attempt that is running. Nothing for one that needs no sending. */
-  retry(this: Conversation, id: string): Promise<void> {
-    const streamed = findMessage(this.messages, { id, from: 'me' });
-    if (streamed?.mediaV2 && !streamed.deleted) return this.outgoingVideos.retry(streamed);
-    return this.departures.attempt(id, async () => {
-      const message = waitingMessage(this, id);
+/** The two are no contacts yet. */
+const NO_CONTACT = 409;
+/** The message was taken back. */
+const GONE = 410;
+
+/** The own messages of the history that wait to be sent. They leave by themselves, in the order of their places. */
+export class Outbox {
+  /** Files that the server has refused for good: only the user tries again. */
+  private readonly refusedFiles = new Set<string>();
+  /** Files that the peer has confirmed while they are still being uploaded. */
+  private readonly earlyReceipts = new Set<string>();
+
+  constructor(private readonly chat: SendingChat) {}
+
+  /** Sends a message that waits, or joins the attempt that is running. Nothing for one that needs no sending. */
+  retry(id: string): Promise<void> {
+    const { chat } = this;
+    const streamed = findMessage(chat.messages, { id, from: 'me' });
+    if (streamed?.mediaV2 && !streamed.deleted) return chat.outgoingVideos.retry(streamed);
+    return chat.departures.attempt(id, async () => {
+      const message = this.find(id);
       if (!message) return;
-      this.pausedUploads.delete(id);
-      const isPublication = this.pendingWork().publications.includes(message);
-      await (isPublication ? this.publications.publish(id) : sendInTurn(this, message));
+      this.refusedFiles.delete(id);
+      const isPublication = chat.pendingWork().publications.includes(message);
+      await (isPublication ? chat.publications.publish(id) : this.sendInTurn(message));
     });
-  },
+  }
 
-  /** One attempt. `published` lets the next message of the lane start while a file still uploads. */
-  async transmitMessage(this: Conversation, id: string, signal?: AbortSignal, published?: () => void): Promise<void> {
-    this.assertSending(signal);
-    const waiting = waitingMessage(this, id);
-    if (!waiting || (await this.publications.isOver(waiting))) return;
-    const audience = await lateAudience(this, waiting);
-    if (audience) await this.changeMessage(waiting, held => withAudience(held, audience));
+  /** Starts what is due: the next message of each lane, and files and videos whose upload broke off. */
+  sendDue(): void {
+    const { chat, refusedFiles } = this;
+    if (chat.closed || !chat.server) return;
+    this.holdPlaces();
+    const { departures } = chat;
+    const { outbox, films } = chat.pendingWork();
+    const isDue = ({ id }: ChatMessage) => !refusedFiles.has(id) && departures.isDue(id);
+    const due = outbox.filter(isDue);
+    const announced = due.filter(({ id }) => departures.queue.isPublished(id));
+    const others = due.filter(({ id }) => !departures.queue.isPublished(id));
+    const next = (['text', 'media'] as const).map(lane => others.find(message => laneOf(message) === lane));
+    // One at a time: they are large.
+    const film = films.some(({ id }) => departures.attempts.has(id)) ? undefined : films.find(isDue);
+    for (const message of [...announced, ...next, film]) if (message) this.start(message);
+  }
+
+  /** The two are contacts, perhaps only now: what was refused because they weren't is tried once more. */
+  retryRefused(): void {
+    const { pauses } = this.chat.departures;
+    for (const [id, until] of pauses) if (!Number.isFinite(until)) pauses.delete(id);
+    this.sendDue();
+  }
+
+  /** Gives the messages that wait their places: whatever begins later leaves after them. */
+  holdPlaces(): void {
+    const { queue } = this.chat.departures;
+    const { outbox, settled } = this.chat.pendingWork();
+    queue.cancelSettled(settled);
+    for (const message of outbox) queue.reserve(message.id, laneOf(message));
+  }
+
+  /** One attempt. `published` is called once the peer can see the message, while its file still uploads. */
+  async send(id: string, signal?: AbortSignal, published?: () => void): Promise<void> {
+    const { chat } = this;
+    chat.assertSending(signal);
+    const waiting = this.find(id);
+    if (!waiting || (await chat.publications.isOver(waiting))) return;
+    const audience = await lateAudience(chat, waiting);
+    if (audience) await chat.changeMessage(waiting, held => withAudience(held, audience));
     const message = withAudience(waiting, audience);
-    const progress = beginProgress(this, message);
+    const progress = beginProgress(chat, message);
     try {
-      const isDelivered = await transmit(this, message, signal, published, progress).catch(failure => {
+      const isDelivered = await sendWaiting(chat, message, signal, published, progress).catch(failure => {
         if (isSentBefore(failure)) return false;
         throw failure;
       });
-      this.assertSending(signal);
-      await this.serialize(async () => {
+      chat.assertSending(signal);
+      await chat.serialize(async () => {
         // The receipt may have been faster.
-        const sent = waitingMessage(this, id);
+        const sent = this.find(id);
         const isConfirmed = this.earlyReceipts.delete(id) || isDelivered;
-        if (sent) await this.commit([{ ...sent, status: isConfirmed ? 'delivered' : 'queued' }]);
-        if (isConfirmed) await removeStableEnvelopes(this, [id]);
+        if (sent) await chat.commit([{ ...sent, status: isConfirmed ? 'delivered' : 'queued' }]);
+        if (isConfirmed) await removeStableEnvelopes(chat, [id]);
       });
       progress?.finish();
     } catch (error) {
       progress?.fail();
       throw error;
     }
-  },
+  }
 
-  /** The two are contacts, perhaps only now: what was refused because they weren't is tried once more. */
-  retryRefused(this: Conversation): void {
-    const { pauses } = this.departures;
-    for (const [id, until] of pauses) if (!Number.isFinite(until)) pauses.delete(id);
-    this.flushOutbox();
-  },
+  /**
+   * The peer has confirmed these messages. Gives those whose file is still being uploaded: whoever deletes one that comes in has
+   * it, and for its sender it stays one that can go on until it is whole, for the peer may have other devices.
+   */
+  keepEarlyReceipts(ids: readonly string[]): string[] {
+    const { outbox } = this.chat.pendingWork();
+    const isUploading = (message: ChatMessage) => isOrdinaryFile(message) && !this.refusedFiles.has(message.id);
+    const kept = outbox.filter(message => ids.includes(message.id) && isUploading(message)).map(({ id }) => id);
+    for (const id of kept) this.earlyReceipts.add(id);
+    return kept;
+  }
 
-  /** Starts what is due: the next message of each lane, and files and videos whose upload broke off. */
-  flushOutbox(this: Conversation): void {
-    if (this.closed || !this.server) return;
-    const queue = this.outgoingQueue();
-    const { departures, pausedUploads } = this;
-    const isDue = ({ id }: ChatMessage) => !pausedUploads.has(id) && departures.isDue(id);
-    const due = this.ordinaryOutbox().filter(isDue);
-    const announced = due.filter(({ id }) => queue.isPublished(id));
-    const others = due.filter(({ id }) => !queue.isPublished(id));
-    const next = (['text', 'media'] as const).map(lane => others.find(message => laneOf(message) === lane));
-    // One at a time: they are large.
-    const { films } = this.pendingWork();
-    const film = films.some(({ id }) => departures.attempts.has(id)) ? undefined : films.find(isDue);
-    for (const message of [...announced, ...next, film]) if (message) startDue(this, message);
-  },
-};
+  /** Whether the peer has confirmed a file that is still being uploaded. */
+  isConfirmedEarly(id: string): boolean {
+    return this.earlyReceipts.has(id);
+  }
 
-function waitingMessage(chat: Conversation, id: string): ChatMessage | undefined {
-  const { outbox, publications } = chat.pendingWork();
-  return [...outbox, ...publications].find(message => message.id === id);
-}
+  private find(id: string): ChatMessage | undefined {
+    const { outbox, publications } = this.chat.pendingWork();
+    return [...outbox, ...publications].find(message => message.id === id);
+  }
 
-function startDue(chat: Conversation, { id }: ChatMessage): void {
-  chat.retry(id).catch(error => {
-    // What waits for the server says so by itself, and no longer once it has left.
-    if (!chat.closed && !isOutage(error)) chat.hooks.error(failureText(error));
-  });
-}
-
-/** Messages of a lane leave in the order of their places. One that fails lets the others pass. */
-async function sendInTurn(chat: Conversation, message: ChatMessage): Promise<void> {
-  const { id } = message;
-  const queue = chat.outgoingQueue();
-  try {
-    await queue.run(id, laneOf(message), async (signal, published) => {
-      await chat.transmitMessage(id, signal, published);
-      if (waitingMessage(chat, id)) throw new Error('Не удалось проверить очередь отправки.');
+  private start({ id }: ChatMessage): void {
+    this.retry(id).catch(error => {
+      // What waits for the server says so by itself, and no longer once it has left.
+      if (!this.chat.closed && !isOutage(error)) this.chat.hooks.error(failureText(error));
     });
-  } catch (error) {
-    if (!chat.closed) {
-      const isRefused = isRefusal(error) && REFUSED.includes(statusOf(error)!);
-      const pause = isRefused ? Number.POSITIVE_INFINITY : queue.retryDelay(id, error);
-      chat.departures.errors.set(id, failureText(error));
-      chat.departures.pauses.set(id, Date.now() + pause);
+  }
+
+  /** Messages of a lane leave in the order of their places. One that fails lets the others pass. */
+  private async sendInTurn(message: ChatMessage): Promise<void> {
+    const { id } = message;
+    const { departures } = this.chat;
+    this.holdPlaces();
+    try {
+      await departures.queue.run(id, laneOf(message), async (signal, release) => {
+        await this.send(id, signal, () => {
+          release();
+          this.sendDue();
+        });
+        if (this.find(id)) throw new Error('Не удалось проверить очередь отправки.');
+      });
+    } catch (error) {
+      if (!this.chat.closed) this.keepFailure(message, error);
+      throw error;
     }
-    throw error;
+  }
+
+  private keepFailure(message: ChatMessage, failure: unknown): void {
+    const { errors, pauses, queue } = this.chat.departures;
+    const status = isRefusal(failure) ? statusOf(failure) : undefined;
+    const isRefused = status === NO_CONTACT || status === GONE;
+    errors.set(message.id, failureText(failure));
+    pauses.set(message.id, isRefused ? Number.POSITIVE_INFINITY : Date.now() + queue.retryDelay(message.id, failure));
+    if (status === GONE && isOrdinaryFile(message)) this.refusedFiles.add(message.id);
   }
 }
 
-/** True when the peer has it already. */
-async function transmit(
-  chat: Conversation,
-  message: ChatMessage,
-  signal: AbortSignal | undefined,
-  published: (() => void) | undefined,
-  progress: ReelSendHandle | undefined,
-): Promise<boolean> {
-  const { id, time, text, voice, attachment, locationInitial } = message;
-  const options = parseMessageOptions(message, undefined, Number.POSITIVE_INFINITY);
-  if (attachment) {
-    const packet = { ...chat.packet('attachment', { attachment, ...options }, id), time };
-    return chat.uploadFile(message, packet, signal, published, progress);
-  }
-  progress?.publishing();
-  if (locationInitial) options.location = locationInitial;
-  const recording = voice && (await loadVoiceForSend(chat.identity, chat.peer, 'me', id, signal));
-  const packet = recording
-    ? chat.packet('voice', { voice: recording, ...options }, id)
-    : chat.packet('text', { text, ...options }, id);
-  await chat.transmit({ ...packet, time }, signal);
-  // A place doesn't leave after its end. What was written with it still does.
-  if (locationInitial && locationWords(text) && !(await chat.locations.locationPacketAllowed(packet))) {
-    const { location: _, ...others } = options;
-    await removeStableEnvelopes(chat, [id]);
-    await chat.transmit({ ...chat.packet('text', { text, ...others }, id), time }, signal);
-  }
-  return false;
+/** The peer can see such a file, and confirm it, before the server has all of it. */
+function isOrdinaryFile({ attachment, secureCheckpoint }: ChatMessage): boolean {
+  return attachment !== undefined && !secureCheckpoint;
 }

@@ -1,7 +1,6 @@
 import { sharedTime } from '@/basics/shared-time';
 import { createSingleFlight } from '@/basics/single-flight';
 import { hex } from '@/core/crypto/codecs';
-import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
 import { parseVoiceMetadata, type VoiceMessage } from '@/core/formats/voice-message';
 import { failureText } from '@/core/i18n/failure-text';
@@ -28,13 +27,13 @@ import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import { reconcileSupport, reconcileTogether } from '../../letters/reconcile';
 import { envelopeWithdrawalPending } from '../../letters/withdrawal-list';
 import type { ChatCore } from '../conversation/chat-core';
+import { type UploadingChat, uploadFile } from '../media/outgoing/file-upload';
 import { lateAudience, withAudience } from './store-own-message';
 
 /** What goes with a letter: one file, with the list of what it holds, or one recording. */
 export type LetterMedia = { attachment?: LoadedAttachment; bundle?: SocialBundleItem[]; voice?: VoiceMessage };
 
-type LetterSendingChat = ChatCore & {
-  uploadFile(letter: SocialLetter, packet: PeerPacket): Promise<boolean>;
+type LetterSendingChat = UploadingChat & {
   promoteOutgoingContact(): Promise<void>;
 };
 
@@ -191,7 +190,7 @@ async function transmit(chat: LetterSendingChat, letter: SocialLetter): Promise<
     ...(voice && { voice }),
   };
   const packet = { ...chat.packet('social', content, id), time };
-  if (attachment) return chat.uploadFile(letter, packet);
+  if (attachment) return uploadFile(chat, letter, packet);
   await chat.transmit(packet);
   return false;
 }

@@ -137,7 +137,7 @@ test('a text leaves once, whichever write was the last: by itself as soon as the
       const waitsForUser = chat.outgoingError(message.id) === 'Не доставлено';
       outcomes.add(waitsForUser ? 'waits for the user' : 'leaves by itself');
       if (waitsForUser) await chat.retry(message.id);
-      else chat.flushOutbox();
+      else chat.outbox.sendDue();
       await vi.waitFor(() => expect(shown.messages.map(({ status }) => status)).toEqual(['queued']));
       expect(received().map(({ data }) => data.text)).toEqual(['Hello']);
     },

@@ -35,7 +35,7 @@ export const serverLinkOperations = {
     this.incomingVideos.mediaReceiverReady();
     this.outgoingVideos.finishDeliveredVideos();
     this.outgoingVideos.finishReplacements().catch(() => {});
-    this.flushOutbox();
+    this.outbox.sendDue();
     flushTheRest(this);
     this.hooks.status('VPS подключён · ожидание собеседника');
     if (!skipInbox) void this.poll();
@@ -57,7 +57,7 @@ export const serverLinkOperations = {
   /** Reads the chat's part of the inbox, again and again. */
   async poll(this: Conversation): Promise<void> {
     if (this.closed || !this.server) return;
-    this.flushOutbox();
+    this.outbox.sendDue();
     try {
       for (const item of await this.server.inbox(this.peer)) {
         if (this.closed) return;

@@ -1,15 +1,14 @@
 import { isAbortError } from '@/basics/abort';
 import { isRecord } from '@/basics/record-checks';
 import { wrongReply } from '@/basics/wrong-reply';
-import { type PeerPacket, seal } from '@/core/crypto/sealed-packets';
+import { type PeerPacket, type SealedBox, seal } from '@/core/crypto/sealed-packets';
 import { type Attachment, FILE_MAX_BYTES, parseAttachment } from '@/core/formats/attachment';
 import { ENVELOPE_BUNDLE_MIME, FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import type { SealedFilePart } from '@/core/formats/file-part-batch';
 import { writeMediaPartBatches } from '@/core/formats/part-pipelines';
 import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
 import { beginMediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
-import { findMessage } from '@/model/messages/history-merge';
-import { isSentBefore, ServerRequestError } from '@/net/api/client/request-errors';
+import { isSentBefore } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { randomBytes } from '@/platform/random';
@@ -18,8 +17,7 @@ import { acceptedBatches, requireTaken } from '../../../media/transfer/part-exch
 import type { ReelSendHandle } from '../../../media/transfer/send-progress';
 import { guardTransfer } from '../../../media/transfer/transfer-guard';
 import { withMediaTransfer } from '../../../media/transfer/transfer-slots';
-import type { Conversation } from '../../conversation/conversation';
-import { awaitsOrdinarySending } from '../../conversation/work-index';
+import type { ChatCore } from '../../conversation/chat-core';
 import { dropSealedPart, dropSealedParts, type FileUpload, keptSealedParts, sealedPart } from './sealed-parts';
 import { uploadSecurely } from './secure-upload';
 
@@ -31,6 +29,11 @@ export type UploadedItem = {
   readonly secureCheckpoint?: SecureCheckpoint;
 };
 
+/** A chat from which files leave. */
+export type UploadingChat = ChatCore & {
+  stableEnvelope(packet: PeerPacket, sealed: SealedBox): Promise<SealedBox>;
+};
+
 /** What the server says when a file is registered. */
 type FileStart = {
   isDelivered: boolean;
@@ -40,51 +43,44 @@ type FileStart = {
   batches: ReturnType<typeof acceptedBatches>;
 };
 
-const GONE = 410;
-
-export const fileUploadOperations = {
-  /**
-   * Uploads the file of an own message or envelope, then sends its packet. It goes on where an earlier attempt broke off, with
-   * the same bytes. `published` is called when the peer can see the message while the rest still uploads. True when the server
-   * knows that the peer has the file already.
-   */
-  async uploadFile(
-    this: Conversation,
-    item: UploadedItem,
-    packet: PeerPacket,
-    signal?: AbortSignal,
-    published?: () => void,
-    progress?: ReelSendHandle,
-  ): Promise<boolean> {
-    const { identity, peer, server } = this;
-    if (await checkSecureChat(identity.publicKey, this.secureTarget, true)) {
-      await uploadSecurely(this, item, packet, signal, published, progress);
-      return false;
-    }
-    await assertLegacyWrite(identity.publicKey, { kind: 'peer', peer });
-    this.assertSending(signal);
-    if (!server) throw new Error('Сначала подключите VPS. Файл остался на устройстве.');
-    const attachment = parseAttachment(item.attachment);
-    const trace = beginMediaTransferTrace('send', attachment.bytes);
-    const checkCurrent = guardTransfer(this, 'Профиль изменился. Откройте файл заново.');
-    const check = (stepSignal = signal) => {
-      checkCurrent();
-      this.assertSending(stepSignal);
-    };
-    const upload = { chat: this, id: item.id, time: item.time, attachment, trace, check };
-    try {
-      const isDelivered = await run(upload, server, packet, signal, published, progress);
-      trace.finish('ok');
-      return isDelivered;
-    } catch (error) {
-      trace.finish(this.closed || signal?.aborted || isAbortError(error) ? 'cancelled' : 'error');
-      const isRefused = error instanceof ServerRequestError && error.status === GONE;
-      const message = findMessage(this.messages, { id: item.id, from: 'me' });
-      if (isRefused && !this.closed && message && awaitsOrdinarySending(message)) this.pausedUploads.add(item.id);
-      throw error;
-    }
-  },
-};
+/**
+ * Uploads the file of an own message or envelope, then sends its packet. It goes on where an earlier attempt broke off, with
+ * the same bytes. `published` is called when the peer can see the message while the rest still uploads. True when the server
+ * knows that the peer has the file already.
+ */
+export async function uploadFile(
+  chat: UploadingChat,
+  item: UploadedItem,
+  packet: PeerPacket,
+  signal?: AbortSignal,
+  published?: () => void,
+  progress?: ReelSendHandle,
+): Promise<boolean> {
+  const { identity, peer, server } = chat;
+  if (await checkSecureChat(identity.publicKey, chat.secureTarget, true)) {
+    await uploadSecurely(chat, item, packet, signal, published, progress);
+    return false;
+  }
+  await assertLegacyWrite(identity.publicKey, { kind: 'peer', peer });
+  chat.assertSending(signal);
+  if (!server) throw new Error('Сначала подключите VPS. Файл остался на устройстве.');
+  const attachment = parseAttachment(item.attachment);
+  const trace = beginMediaTransferTrace('send', attachment.bytes);
+  const checkCurrent = guardTransfer(chat, 'Профиль изменился. Откройте файл заново.');
+  const check = (stepSignal = signal) => {
+    checkCurrent();
+    chat.assertSending(stepSignal);
+  };
+  const upload = { chat, id: item.id, time: item.time, attachment, trace, check };
+  try {
+    const isDelivered = await run(upload, server, packet, signal, published, progress);
+    trace.finish('ok');
+    return isDelivered;
+  } catch (error) {
+    trace.finish(chat.closed || signal?.aborted || isAbortError(error) ? 'cancelled' : 'error');
+    throw error;
+  }
+}
 
 async function run(
   upload: FileUpload,
@@ -124,7 +120,6 @@ async function run(
     if (!isRecord(answer) || answer.announced !== true) throw wrongReply();
     check();
     published();
-    chat.flushOutbox();
   }
   await withMediaTransfer('send', signal, async () => {
     const missing = indexes.filter(index => !uploaded.has(index));

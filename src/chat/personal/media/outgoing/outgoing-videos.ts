@@ -27,8 +27,7 @@ const PAUSE_MS = 10_000;
 
 /** A chat that sends videos: beside its outbox, with whose messages they share the places, the attempts and the failures. */
 export type VideoSendingChat = ChatCore &
-  Pick<Conversation, 'departures'> & {
-    flushOutbox(): void;
+  Pick<Conversation, 'departures' | 'outbox'> & {
     sendStreamingVideo(request: StreamingVideoRequest): Promise<void>;
     deleteMessages(messages: readonly HistoryRef[], scope: 'all'): Promise<void>;
   };

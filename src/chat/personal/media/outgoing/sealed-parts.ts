@@ -8,11 +8,12 @@ import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import type { MediaTransferTrace } from '@/core/storage/media/transfer-diagnostics';
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { LONGEST_PART } from '../../../media/transfer/part-exchange';
-import type { Conversation } from '../../conversation/conversation';
+import type { ChatCore } from '../../conversation/chat-core';
+import type { UploadingChat } from './file-upload';
 
 /** One attempt to upload the file of an own message or envelope. */
 export type FileUpload = {
-  readonly chat: Conversation;
+  readonly chat: UploadingChat;
   readonly id: string;
   readonly time: number;
   readonly attachment: Attachment;
@@ -22,7 +23,7 @@ export type FileUpload = {
 };
 
 /** Where a sealed part waits for the server; without `index`, what the keys of all begin with. */
-export function sealedPartKey({ identity, peer }: Conversation, id: string, index: number | '' = ''): string {
+export function sealedPartKey({ identity, peer }: ChatCore, id: string, index: number | '' = ''): string {
   return `${attachmentPrefix(identity, peer, 'me', id)}wire:${index}`;
 }
 

@@ -5,12 +5,12 @@ import { loadAttachment } from '@/core/storage/media/attachment-store';
 import { uploadSecureFile } from '@/secure/protocol/chat/media-upload';
 import { prepareSecureChat, sendSecureChat } from '@/secure/protocol/chat/sending';
 import type { ReelSendHandle } from '../../../media/transfer/send-progress';
-import type { Conversation } from '../../conversation/conversation';
+import type { ChatCore } from '../../conversation/chat-core';
 import type { UploadedItem } from './file-upload';
 
 /** Uploads the file of an own message or envelope of a secure chat, and then sends its packet with the key of the file. */
 export async function uploadSecurely(
-  chat: Conversation,
+  chat: ChatCore,
   { id, attachment, secureCheckpoint: pinned }: UploadedItem,
   packet: PeerPacket,
   signal: AbortSignal | undefined,

@@ -191,7 +191,7 @@ test('a video that broke off goes on by itself, also after a restart, unless the
   expect(calls).toHaveLength(asked);
   await chat.closeAndWait();
   const { chat: next } = await startVideoChat(server, device);
-  next.flushOutbox();
+  next.outbox.sendDue();
   const sent = [{ status: 'queued', mediaV2: { state: 'final' } }];
   await eventually(() => expect(next.messages.filter(({ deleted }) => !deleted)).toMatchObject(sent));
 });
@@ -204,7 +204,7 @@ test.each([
   if (isRestored) for (const key of recordsOf()) phone.disk.delete(key);
   device.runtime.resumeOutgoing = () => Promise.reject(new Error('Исходное видео больше не хранится.'));
   const { chat } = await startVideoChat(server, device);
-  chat.flushOutbox();
+  chat.outbox.sendDue();
   await eventually(() => expect(chat.outgoingError(old.id)).toMatch('Исходное видео больше не хранится.'));
 });
 

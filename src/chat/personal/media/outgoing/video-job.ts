@@ -93,7 +93,7 @@ async function sendVideo(videos: OutgoingVideos, video: OutgoingVideo, signal: A
     await mediaV2Jobs.get(id)?.finish();
   } catch (error) {
     progress.fail();
-    if (chat.departures.queue.deferPending(id)) chat.flushOutbox();
+    if (chat.departures.queue.deferPending(id)) chat.outbox.sendDue();
     if (isFinalFailure(error)) mediaV2Jobs.delete(id);
     if (!chat.closed) await noteFailure(videos, id, error);
     throw error;

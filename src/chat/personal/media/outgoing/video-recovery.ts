@@ -104,7 +104,7 @@ export async function markMediaV2OutgoingCancelled({ chat, mediaV2Jobs }: Outgoi
 
 /** Photos and files no longer wait behind this video. */
 export function freeLane(chat: VideoSendingChat, id: string): void {
-  if (chat.departures.queue.cancelPending(id)) chat.flushOutbox();
+  if (chat.departures.queue.cancelPending(id)) chat.outbox.sendDue();
 }
 
 async function cancelOnServer(
