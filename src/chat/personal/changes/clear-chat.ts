@@ -17,7 +17,7 @@ export const clearChatOperations = {
     const clearedAt = await this.serialize(async () => {
       await this.locations.stopRunningLocations(this.messages);
       const { secureDownloads, awaitedVideos } = this.pendingWork();
-      await confirmWithoutFiles(this, [...secureDownloads, ...awaitedVideos]);
+      await confirmWithoutFiles(this.receipts, [...secureDownloads, ...awaitedVideos]);
       const unfinished = unfinishedFileWithdrawals(this.messages);
       try {
         const time = await clearLocalChat(this.peer, this.identity);

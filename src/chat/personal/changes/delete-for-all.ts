@@ -10,7 +10,8 @@ import { pendingMessageWithdrawal } from '@/model/messages/withdrawals';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import type { Conversation } from '../conversation/conversation';
-import { chooseRoad, type KeptPacket, keepDeletion, type Road } from './kept-packets';
+import { chooseRoad, type Road } from '../conversation/secure-road';
+import { type KeptPacket, keepDeletion } from './kept-packets';
 import { type MessageContent, removeContent } from './message-content';
 
 /** Deletes own messages for both sides. From the moment in which it is stored, it happens whatever becomes of the app. */

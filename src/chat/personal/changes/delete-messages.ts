@@ -24,7 +24,7 @@ async function deleteHere(chat: Conversation, messages: readonly ChatMessage[]):
   if (!messages.length) return;
   const { historyKey, identity, departures } = chat;
   await chat.locations.stopRunningLocations(messages);
-  await confirmWithoutFiles(chat, messages);
+  await confirmWithoutFiles(chat.receipts, messages);
   const withdrawals = messages.flatMap(message => pendingMessageWithdrawal(message) ?? []);
   await saveHistoryDeletions(keyValueStore, historyKey, identity, messages, randomBytes, withdrawals);
   for (const { id } of withdrawals) {

@@ -75,7 +75,7 @@ test.each([
 
 /** What a poll does for a chat. */
 async function pollOnce(chat: Conversation): Promise<void> {
-  await Promise.all([chat.flushReadReceipts(), chat.flushReactions(), chat.locations.flushLocations()]);
+  await Promise.all([chat.reads.flush(), chat.reactions.flush(), chat.locations.flushLocations()]);
   await Promise.all([
     chat.publications.flushSpecialMessages(),
     chat.flushMessageDeletions(),

@@ -6,6 +6,7 @@ import { type PendingWithdrawal, parsePendingWithdrawal } from '@/model/messages
 import { keyValueStore } from '@/platform/key-value-store';
 import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
 import type { Conversation } from '../conversation/conversation';
+import { canConfirm, chooseRoad } from '../conversation/secure-road';
 import {
   changeMessageDeletion,
   cleanMessageDeletion,
@@ -13,7 +14,7 @@ import {
   messageDeletionKey,
   openCommand,
 } from './delete-for-all';
-import { chooseRoad, sendKept } from './kept-packets';
+import { sendKept } from './kept-packets';
 import { removeContent } from './message-content';
 
 export const flushDeletionsOperations = {
@@ -67,7 +68,7 @@ async function finishDeletionForAll(
       else await chat.server!.revokeFiles([id]);
       await changeMessageDeletion(chat, id, { revoked: true });
     }
-    if (!sent && (await chat.canConfirm())) {
+    if (!sent && (await canConfirm(chat))) {
       // It was sealed for an ordinary chat, which is a secure one by now.
       const isOutdated = command.envelope && (await chooseRoad(chat)) === 'secure';
       await sendKept(chat, isOutdated ? keepMessageDeletion(chat, 'secure', id) : command);

@@ -1,24 +1,14 @@
 import { hex } from '@/core/crypto/codecs';
 import { type PeerPacket, type SealedBox, seal } from '@/core/crypto/sealed-packets';
-import { assertLegacyStaging } from '@/net/api/fence/legacy-write-fence';
 import { randomBytes } from '@/platform/random';
-import { checkSecureChat } from '@/secure/protocol/chat/active-rule';
 import type { ChatCore } from '../conversation/chat-core';
+import type { Road } from '../conversation/secure-road';
 
 /** A packet that is stored until it is sent, and is the same at every attempt: sealed already, except in a secure chat. */
 export type KeptPacket = { packetId: string } & (
   | { envelope: SealedBox; securePacket?: undefined }
   | { securePacket: PeerPacket; envelope?: undefined }
 );
-
-export type Road = 'secure' | 'ordinary';
-
-/** How a packet of this chat travels now. Fails when nothing may be written to the peer. */
-export async function chooseRoad({ identity, peer, secureTarget }: ChatCore): Promise<Road> {
-  if (await checkSecureChat(identity.publicKey, secureTarget, true)) return 'secure';
-  await assertLegacyStaging(identity.publicKey, { kind: 'peer', peer });
-  return 'ordinary';
-}
 
 /** Makes the packet that asks the peer for a deletion. */
 export function keepDeletion(chat: ChatCore, road: Road, deletion: PeerPacket['data']): KeptPacket {

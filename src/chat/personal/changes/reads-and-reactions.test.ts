@@ -36,7 +36,7 @@ test('every read message is told of once, and one refused receipt holds back no 
   };
   await expect(chat.markRead([...ids, text(300).id])).rejects.toThrow('Not now');
   server.refuses = () => {};
-  await chat.flushReadReceipts();
+  await chat.reads.flush();
   await chat.markRead(ids);
 
   const receipts = received().map(({ data }) => data as { [list: string]: string[] });
@@ -66,7 +66,7 @@ test.each(['killed', 'one failure'] as const)(
         await chat.react(message, '❤️');
       },
       async ({ chat, shown, received }) => {
-        await chat.flushReactions();
+        await chat.reactions.flush();
         const own = shown.messages[0]!.reactions?.me;
         const latest = received()
           .sort((one, other) => one.time - other.time)

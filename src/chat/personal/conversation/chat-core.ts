@@ -35,5 +35,4 @@ export type ChatCore = {
   transmit(packet: PeerPacket, signal?: AbortSignal): Promise<void>;
   /** Sends an own message that waits, or joins the attempt that is running. */
   retry(id: string): Promise<void>;
-  receivedReceipt(messageId: string, isRead: boolean, isSecure: boolean): Promise<void>;
 };

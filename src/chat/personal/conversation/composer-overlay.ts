@@ -13,7 +13,7 @@ export const composerOverlayOperations = {
   publishMessages(this: Conversation): void {
     if (this.closed) return;
     if (this.visible.source !== this.messages) this.visible = visibleAfter(this.visible, this.messages);
-    this.hooks.messages(this.reactionPreview.rows(this.departures.texts.rows(this.visible.rows)));
+    this.hooks.messages(this.reactions.show(this.departures.texts.rows(this.visible.rows)));
   },
 
   /** Changes the record that brings texts back that aren't in the history yet. */

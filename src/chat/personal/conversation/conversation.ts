@@ -6,8 +6,7 @@ import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { pairEpoch } from '@/core/storage/history/pair-state';
 import { compareChatMessages, findMessage } from '@/model/messages/history-merge';
 import { ChatHistory } from '@/model/messages/local/chat-history';
-import type { ChatMessage, MessageRef } from '@/model/messages/message-records';
-import { PendingReactions } from '@/model/messages/reactions';
+import type { ChatMessage, HistoryRef, MessageRef } from '@/model/messages/message-records';
 import type { ChatTargetKey } from '@/model/messages/unsent/drafts';
 import { assertActionAllowed } from '@/net/api/access/allowed-actions';
 import type { ServerClient } from '@/net/api/client/server-client';
@@ -23,8 +22,8 @@ import { flushDeletionsOperations } from '../changes/flush-deletions';
 import { importedHistoryOperations } from '../changes/imported-history';
 import { locationStopMarks } from '../changes/location-stop-marks';
 import { Publications } from '../changes/publications';
-import { reactionsOperations } from '../changes/reactions';
-import { readReceiptsOperations } from '../changes/read-receipts';
+import { OwnReactions } from '../changes/reactions';
+import { ConversationReads } from '../changes/reads';
 import { LiveLocations } from '../changes/shared-locations';
 import { storyDeletionMarks } from '../changes/story-deletion-marks';
 import { UnfinishedDeletions } from '../changes/unfinished-deletions';
@@ -36,7 +35,7 @@ import { sendAttachmentOperations } from '../media/outgoing/send-attachment';
 import { shareImportOperations } from '../media/outgoing/share-import';
 import { sharedVideoOperations } from '../media/outgoing/shared-video';
 import { streamingVideoOperations } from '../media/outgoing/streaming-video';
-import { deliveryReceiptsOperations } from '../reception/delivery-receipts';
+import { DeliveryReceipts } from '../reception/delivery-receipts';
 import { receivePacketOperations } from '../reception/receive-packet';
 import { SecureFiles } from '../reception/secure-files';
 import { Outbox } from '../sending/outbox';
@@ -82,9 +81,6 @@ const areas = [
   sendTextOperations,
   sendVoiceOperations,
   receivePacketOperations,
-  deliveryReceiptsOperations,
-  readReceiptsOperations,
-  reactionsOperations,
   deleteMessagesOperations,
   flushDeletionsOperations,
   clearChatOperations,
@@ -119,10 +115,6 @@ export class Conversation implements OpenChat {
   /** What is stored; every change goes through `commit`. */
   readonly history: ChatHistory;
   workIndex?: ConversationWorkIndex;
-  readonly reactionPreview = new PendingReactions<ChatMessage>(
-    ({ from, id }) => `${from}:${id}`,
-    (message, me) => ({ ...message, reactions: { ...message.reactions, me } }),
-  );
 
   /** Set while the chat is connected. */
   server?: ServerClient;
@@ -134,8 +126,6 @@ export class Conversation implements OpenChat {
   readonly historyAbort = new AbortController();
   /** Ends the registration for messages of the secure protocol. */
   secureEndpointStop?: (() => void) | undefined;
-  /** Receipts wait until the chat is secure, or couldn't be sent yet: the next poll tries again. */
-  hasHeldReceipts = false;
 
   readonly departures = new Departures<ChatMessage>(this, {
     compare: compareChatMessages,
@@ -165,12 +155,15 @@ export class Conversation implements OpenChat {
   readonly foregroundDeliveryAcks = new Set<string>();
 
   readonly calls = new ConversationCalls(this);
-  readonly secureFiles = new SecureFiles(this);
-  readonly incomingFiles = new IncomingFiles(this, card => {
+  readonly reads = new ConversationReads(this);
+  readonly reactions = new OwnReactions(this);
+  readonly receipts = new DeliveryReceipts(this, this.reads);
+  readonly secureFiles = new SecureFiles(this, this.receipts);
+  readonly incomingFiles = new IncomingFiles(this, this.receipts, card => {
     if (card.secureMedia && !card.deleted) return this.secureFiles.fetch(card);
     return card.mediaV2 && this.incomingVideos.retry(card.id);
   });
-  readonly incomingVideos = new IncomingVideos(this);
+  readonly incomingVideos = new IncomingVideos(this, this.receipts);
   readonly outgoingVideos = new OutgoingVideos(this);
   readonly locations = new LiveLocations(this);
   readonly letters = new OutgoingLetters(this);
@@ -217,6 +210,14 @@ export class Conversation implements OpenChat {
 
   authorOf({ from }: NamedMessage): string {
     return from === 'me' ? this.publicKey : this.peer;
+  }
+
+  react(message: HistoryRef, emoji: string): Promise<void> {
+    return this.reactions.react(message, emoji);
+  }
+
+  markRead(ids: readonly string[]): Promise<void> {
+    return this.reads.markRead(ids);
   }
 
   messageOf({ id, author }: MessageRef): ChatMessage | undefined {

@@ -30,7 +30,7 @@ export const historyLoadOperations = {
       published: (id, _sequence, guard) => publishedSecure(this, id, guard),
       failed: (failure, guard) => failedSecure(this, failure, guard),
     });
-    this.flushSecureReceipts().catch(() => {});
+    this.receipts.flush().catch(() => {});
   },
 };
 

@@ -188,9 +188,9 @@ async function flushChat(conversation: Conversation): Promise<void> {
   conversation.outbox.sendDue();
   conversation.secureFiles.retryDue();
   await Promise.all([
-    conversation.flushReadReceipts(),
-    conversation.flushReactions(),
-    conversation.hasHeldReceipts && conversation.flushSecureReceipts(),
+    conversation.reads.flush(),
+    conversation.reactions.flush(),
+    conversation.receipts.areHeld && conversation.receipts.flush(),
     conversation.locations.flushLocations(),
     conversation.publications.purgeExpiredStories(),
     conversation.publications.flushSpecialMessages(),

@@ -55,7 +55,7 @@ export async function receiveEnvelope(
   if (stored && !conversation.closed) conversation.hooks.socialReceived(stored);
   // The sender of a secure one hears of it once its file is here.
   if (source && stored?.secureMedia) conversation.secureFiles.fetchOfLetter(stored).catch(() => {});
-  else await conversation.receivedReceipt(id, false, source !== undefined);
+  else await conversation.receipts.confirm(id, false, source !== undefined);
   return true;
 }
 
@@ -118,6 +118,6 @@ async function isEnvelopeLive(
   await removeAttachment(identity, peer, 'peer', id);
   await removeVoice(identity, peer, 'peer', id);
   // The user has removed it before its sender heard that it had come.
-  if (!state.revoked) await conversation.receivedReceipt(id, false, isSecure);
+  if (!state.revoked) await conversation.receipts.confirm(id, false, isSecure);
   return false;
 }

@@ -29,7 +29,7 @@ export async function receiveMessage(
   }
   if (await isOutdated(conversation, content)) {
     await discard(conversation, packet.id);
-    await conversation.receivedReceipt(packet.id, false, source !== undefined);
+    await conversation.receipts.confirm(packet.id, false, source !== undefined);
     return true;
   }
   if (statusStory) {
@@ -51,7 +51,7 @@ export async function receiveMessage(
   const isNew = await store(conversation, packet, message, recording);
   if (isNew && !profileCover) bringToFront(conversation);
   if (profileCover) await conversation.publications.purgeExpiredStories();
-  if (!skipChatReceipt) await conversation.receivedChatReceipt(packet, source !== undefined);
+  if (!skipChatReceipt) await conversation.receipts.confirmShown(packet, source !== undefined);
   return true;
 }
 

@@ -333,7 +333,7 @@ test('the sender of a file hears that it is here, wherever the app is killed', a
   };
   await cutAtEachWrite('killed', friend, work, async started => {
     await take(started);
-    await started.chat.flushSecureReceipts().catch(() => {});
+    await started.chat.receipts.flush().catch(() => {});
     expect(started.chat.messages[0]).not.toHaveProperty('mediaDownload');
     expect(started.received()).not.toEqual([]);
   });
@@ -371,12 +371,12 @@ test('receipts wait for the server and survive a restart, and polls go on with t
     server.refuses = () => {};
     throw new Error('Offline');
   };
-  await expect(next.chat.flushSecureReceipts()).rejects.toThrow('Offline');
+  await expect(next.chat.receipts.flush()).rejects.toThrow('Offline');
   for (const sent of [0, 100]) {
     expect(next.received()).toHaveLength(sent);
-    expect(next.chat.hasHeldReceipts).toBe(true);
-    await next.chat.flushSecureReceipts();
+    expect(next.chat.receipts.areHeld).toBe(true);
+    await next.chat.receipts.flush();
   }
-  expect(next.chat.hasHeldReceipts).toBe(false);
+  expect(next.chat.receipts.areHeld).toBe(false);
   expect(next.received().map(({ data }) => data.messageId)).toEqual(next.chat.messages.map(({ id }) => id));
 });

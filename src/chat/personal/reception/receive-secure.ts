@@ -54,7 +54,7 @@ async function takeIn(conversation: Conversation, message: SecureReceivedMessage
   const ref: HistoryRef = { id, from: own ? 'me' : 'peer' };
   if (CHAT_MESSAGES.includes(payload.type) && (await isDeletedHere(conversation, ref))) {
     if (own) return;
-    await conversation.receivedReceipt(id, false, true);
+    await conversation.receipts.confirm(id, false, true);
     return conversation.hooks.processed(id);
   }
   await assertSameSource(conversation, message, ref);
@@ -157,7 +157,7 @@ async function storeFileMessage(
     return findMessage(conversation.messages, message);
   });
   if (stored?.mediaDownload) conversation.secureFiles.fetch(stored).catch(() => {});
-  else await conversation.receivedReceipt(id, stored?.readAt !== undefined, true);
+  else await conversation.receipts.confirm(id, stored?.readAt !== undefined, true);
 }
 
 function isSameFile(one: ChatMessage, other: ChatMessage): boolean {

@@ -22,6 +22,7 @@ import { envelopeWithdrawalPending } from '../../letters/withdrawal-list';
 import { withMediaTransfer } from '../../media/transfer/transfer-slots';
 import type { ChatCore } from '../conversation/chat-core';
 import { isAwaited } from '../media/incoming/video-card';
+import type { DeliveryReceipts } from './delivery-receipts';
 
 const NOT_CONNECTED = 'Сервер не подключён.';
 const SHORTEST_RETRY_MS = 15_000;
@@ -36,7 +37,10 @@ export class SecureFiles {
   /** When one that couldn't be fetched is tried again by itself, by the steady clock. */
   private readonly retries = new Map<string, { at: number; pause: number }>();
 
-  constructor(private readonly chat: ChatCore) {}
+  constructor(
+    private readonly chat: ChatCore,
+    private readonly receipts: DeliveryReceipts,
+  ) {}
 
   /** Brings the file of a stored message to this device, and then tells its sender. */
   async fetch(message: ChatMessage): Promise<void> {
@@ -53,7 +57,7 @@ export class SecureFiles {
         if (from === 'peer') {
           // Before the mark goes: an app that is killed in between comes back to the file, and so to the receipt.
           const isRead = findMessage(chat.messages, message)?.readAt !== undefined;
-          await chat.receivedReceipt(id, isRead, true);
+          await this.receipts.confirm(id, isRead, true);
         }
         await markDownload(chat, message);
       } catch (failure) {
@@ -78,7 +82,7 @@ export class SecureFiles {
         () => false,
       );
       if (!isHere) await receiveSecureFile(chat, { id, data: { secureMedia } }, attachment, from);
-      if (from === 'peer') await chat.receivedReceipt(id, false, true);
+      if (from === 'peer') await this.receipts.confirm(id, false, true);
       else if (await envelopeWithdrawalPending(identity, peer, id, true)) await removeSocialLetter(identity, letter);
     });
   }
@@ -147,11 +151,11 @@ async function receiveSecureFile(
 }
 
 /** Messages that the user deletes have come, though their files never will: nothing else would tell their sender. */
-export async function confirmWithoutFiles(chat: ChatCore, messages: readonly ChatMessage[]): Promise<void> {
+export async function confirmWithoutFiles(receipts: DeliveryReceipts, messages: readonly ChatMessage[]): Promise<void> {
   for (const message of messages) {
     const { id, from, secureMedia, secureRoom, mediaDownload, readAt } = message;
     if ((from === 'peer' && secureMedia && mediaDownload) || (secureRoom && isAwaited(message))) {
-      await chat.receivedReceipt(id, readAt !== undefined, true);
+      await receipts.confirm(id, readAt !== undefined, true);
     }
   }
 }

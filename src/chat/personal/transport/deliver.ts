@@ -115,7 +115,7 @@ async function confirmBehind(
   if (foregroundDeliveryAcks.has(id)) return;
   foregroundDeliveryAcks.add(id);
   try {
-    if (packet.type !== 'location' && mayGoOn()) await conversation.receivedChatReceipt(packet, false);
+    if (packet.type !== 'location' && mayGoOn()) await conversation.receipts.confirmShown(packet, false);
     if (mayGoOn()) await hooks.processed(id);
     if (mayGoOn()) await server.ack(from, id);
   } catch {

@@ -88,9 +88,9 @@ function report({ closed, hooks }: Conversation, failure: unknown, otherwise: st
 /** Sends all that waits beside messages. What fails is tried again the next time. */
 function flushTheRest(conversation: Conversation): void {
   const flushes = [
-    conversation.flushReadReceipts(),
-    conversation.flushSecureReceipts(),
-    conversation.flushReactions(),
+    conversation.reads.flush(),
+    conversation.receipts.flush(),
+    conversation.reactions.flush(),
     conversation.locations.flushLocations(),
     conversation.publications.flushSpecialMessages(),
     conversation.flushMessageDeletions(),

@@ -54,7 +54,7 @@ export function useReadMarking(props: ReadMarkingProps): string | undefined {
     const texts = unread.filter(message => isText(message) && !late.includes(message));
     const marked = texts.length
       ? dialog.conversation.markRead(texts.map(({ id }) => id))
-      : dialog.conversation.flushReadReceipts();
+      : dialog.conversation.reads.flush();
     marked.catch(() => {});
   }, [dialog, messages, unread, late, isVisible]);
 

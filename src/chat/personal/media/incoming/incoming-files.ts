@@ -16,6 +16,7 @@ import { AwaitedFiles } from '../../../awaited-files';
 import { guardTransfer } from '../../../media/transfer/transfer-guard';
 import { withMediaTransfer } from '../../../media/transfer/transfer-slots';
 import type { ChatCore } from '../../conversation/chat-core';
+import type { DeliveryReceipts } from '../../reception/delivery-receipts';
 import { downloadFile } from './file-download';
 import { isStalled, parseFileStatus, withProgressiveFileRead } from './progressive-read';
 
@@ -41,6 +42,7 @@ export class IncomingFiles {
   /** `fetchOther` fetches again what comes in another way than an ordinary file. */
   constructor(
     private readonly chat: ChatCore,
+    private readonly receipts: DeliveryReceipts,
     private readonly fetchOther: (card: ChatMessage) => Promise<void> | undefined,
   ) {}
 
@@ -85,7 +87,7 @@ export class IncomingFiles {
       this.begin(packet, attachment);
       return false;
     }
-    await chat.receivedReceipt(id, shown?.readAt !== undefined, false);
+    await this.receipts.confirm(id, shown?.readAt !== undefined, false);
     return true;
   }
 
@@ -147,7 +149,7 @@ export class IncomingFiles {
       this.files.endPause(id);
       const card = findMessage(chat.messages, { id, from: 'peer' });
       if (!card || card.deleted || !mayReceive(chat)) return;
-      await chat.receivedReceipt(id, card.readAt !== undefined, false);
+      await this.receipts.confirm(id, card.readAt !== undefined, false);
       await chat.hooks.processed(id);
       if (mayReceive(chat)) await server.ack(peer, id);
     } catch (error) {

@@ -9,6 +9,7 @@ import { parseMediaV2Status } from '@/net/api/frames/media-v2-records';
 import { keyValueStore } from '@/platform/key-value-store';
 import type { MediaV2ReceiveJournal } from '../../../media/streaming/receive-journal';
 import type { ChatCore } from '../../conversation/chat-core';
+import type { DeliveryReceipts } from '../../reception/delivery-receipts';
 import type { SecureSource } from '../../reception/receive-packet';
 import { FailedVideos } from './failed-videos';
 import { isTransferGone, type RunningReceive, startReceiving } from './receive-video';
@@ -43,7 +44,10 @@ export class IncomingVideos {
   private readonly unsupportedMediaV2 = new Set<string>();
   readonly failed = new FailedVideos();
 
-  constructor(readonly chat: ChatCore) {}
+  constructor(
+    readonly chat: ChatCore,
+    private readonly receipts: DeliveryReceipts,
+  ) {}
 
   /** Takes the header of a video. True when nothing is left to do for it. Until then it stays at the server and comes again. */
   async receivePairMediaV2Open(packet: PeerPacket, envelope: SealedBox): Promise<boolean> {
@@ -103,7 +107,7 @@ export class IncomingVideos {
     const { chat } = this;
     const card = incomingCard(chat, id);
     if (!card || !isComplete(card)) throw new Error(NO_COPY);
-    await chat.receivedReceipt(id, card.readAt !== undefined, card.secureRoom !== undefined);
+    await this.receipts.confirm(id, card.readAt !== undefined, card.secureRoom !== undefined);
     await acknowledge?.();
     await removeMediaV2ReceiveJournal(chat, id);
   }
@@ -223,7 +227,7 @@ export class IncomingVideos {
     const card = incomingCard(chat, id);
     // The user has deleted it: a header that nobody takes would come again for ever. Nothing else would tell its sender.
     if (!card) {
-      await chat.receivedReceipt(id, false, journal.kind === 'secure');
+      await this.receipts.confirm(id, false, journal.kind === 'secure');
       return true;
     }
     this.scheduleMediaV2OpenReconciliation(server, 0);

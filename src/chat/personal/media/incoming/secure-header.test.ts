@@ -91,7 +91,7 @@ test.each(['deleted', 'cleared'])(
   async how => {
     const { chat } = await startChat(newServer(friend));
     await receive(chat);
-    const receipt = vi.spyOn(chat, 'receivedReceipt');
+    const receipt = vi.spyOn(chat.receipts, 'confirm');
     if (how === 'cleared') await chat.clearChat();
     else await chat.deleteMessages([{ id: ID, from: 'peer' }]);
     expect(receipt.mock.calls).toEqual([[ID, false, true]]);

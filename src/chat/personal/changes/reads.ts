@@ -1,34 +1,43 @@
+import { createSingleFlight } from '@/basics/single-flight';
 import { tryAll } from '@/chat/try-all';
 import { hex } from '@/core/crypto/codecs';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { randomBytes } from '@/platform/random';
 import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
-import type { Conversation } from '../conversation/conversation';
+import type { ChatCore } from '../conversation/chat-core';
+import { canConfirm } from '../conversation/secure-road';
 import { MOST_IN_RECEIPT } from '../reception/receipt-records';
 
-export const readReceiptsOperations = {
+/** What the user has read, and the peer has to hear of. */
+export class ConversationReads {
+  private readonly runs = createSingleFlight<void>();
+
+  constructor(private readonly chat: ChatCore) {}
+
   /** The user has seen these messages of the peer. Resolves when the peer has been told. */
-  async markRead(this: Conversation, ids: readonly string[]): Promise<void> {
-    if (this.closed) return;
-    await this.serialize(async () => {
+  async markRead(ids: readonly string[]): Promise<void> {
+    const { chat } = this;
+    if (chat.closed) return;
+    await chat.serialize(async () => {
       const readAt = Date.now();
-      const seen = [...new Set(ids)].flatMap(id => findMessage(this.messages, { id, from: 'peer' }) ?? []);
+      const seen = [...new Set(ids)].flatMap(id => findMessage(chat.messages, { id, from: 'peer' }) ?? []);
       const news = seen.filter(message => !message.deleted && !message.readAt);
-      if (news.length) await this.commit(news.map(message => ({ ...message, readAt, readReceiptSent: false })));
+      if (news.length) await chat.commit(news.map(message => ({ ...message, readAt, readReceiptSent: false })));
     });
-    await this.flushReadReceipts();
-  },
+    await this.flush();
+  }
 
   /** Tells the peer of all that was read. */
-  async flushReadReceipts(this: Conversation): Promise<void> {
-    if (this.closed || !this.server || !this.pendingWork().reads.length || !(await this.canConfirm())) return;
-    await this.changeRuns('read receipts', () => tryAll(unsentReads(this), reads => sendReceipt(this, reads)));
-  },
-};
+  async flush(): Promise<void> {
+    const { chat } = this;
+    if (chat.closed || !chat.server || !chat.pendingWork().reads.length || !(await canConfirm(chat))) return;
+    await this.runs('', () => tryAll(unsentReads(chat), reads => sendReceipt(chat, reads)));
+  }
+}
 
 /** As many as one receipt takes. Messages whose media is here and previews of others never share one. */
-function* unsentReads(chat: Conversation): Iterable<ChatMessage[]> {
+function* unsentReads(chat: ChatCore): Iterable<ChatMessage[]> {
   const tried = new Set<string>();
   while (!chat.closed) {
     const waiting = chat.pendingWork().reads.filter(({ id }) => !tried.has(id));
@@ -41,7 +50,7 @@ function* unsentReads(chat: Conversation): Iterable<ChatMessage[]> {
   }
 }
 
-async function sendReceipt(chat: Conversation, reads: readonly ChatMessage[]): Promise<void> {
+async function sendReceipt(chat: ChatCore, reads: readonly ChatMessage[]): Promise<void> {
   const { identity, historyKey } = chat;
   const cancelled = await Promise.all(
     reads.map(({ id }) => isLegacyRecoveryCancelled(identity.publicKey, `${historyKey}:read:${id}`)),
