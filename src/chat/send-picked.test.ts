@@ -8,6 +8,7 @@ import { cached, jpeg, pickedFile } from './media/prepare/photo.fixture';
 import { createRelay, plan } from './media/streaming/transfer.fixture';
 import { startVideoChat, videoDevice, videoServer } from './media/video-chat.fixture';
 import type { OutgoingIntent } from './outgoing-intent';
+import { clearChat } from './personal/changes/clear-chat';
 import { newFriend } from './personal/conversation/conversation.fixture';
 import { pickedMediaSender, sendPicked } from './send-picked';
 
@@ -83,7 +84,7 @@ test('who clears a chat takes back what is still being prepared for it', async (
   const film = { ...(await pickedFile('lake.mp4', new Uint8Array(plan.sourceBytes))), size: plan.sourceBytes };
   await sendPicked([film, await pickedFile('notes.txt', new Uint8Array(9))], pickedMediaSender(chat));
   await eventually(() => expect(goOn).toBeDefined());
-  await chat.clearChat();
+  await clearChat(chat);
   goOn!();
   await eventually(() => expect([device.released, cached()]).toEqual([[false], []]));
   expect([chat.messages, relay.uploads]).toEqual([[], []]);

@@ -5,6 +5,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { REACTIONS } from '@/model/messages/reactions';
 import { createSeededRandom } from '@/model/messages/seeded-random.fixture';
+import { clearChat } from './changes/clear-chat';
 import type { Conversation } from './conversation/conversation';
 import { connectPhones, newPhone, type Phone, restartableServer, startPhone } from './phones.fixture';
 
@@ -103,7 +104,7 @@ async function playDay(seed: number, steps: number): Promise<void> {
     if (dice < 84) {
       note(place, messages);
       // What came until its turn is cleared, too.
-      return conversation.clearChat().finally(() => note(place, conversation.messages));
+      return clearChat(conversation).finally(() => note(place, conversation.messages));
     }
     if (!shared)
       return conversation.locations.startLocation(point(), 3_600_000, `${phones[place]!.name} is here ${step}`);

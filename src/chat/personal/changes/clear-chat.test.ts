@@ -5,6 +5,7 @@ import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { createSharedLocation } from '@/model/messages/live-location';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { newFriend, text } from '../conversation/conversation.fixture';
+import { clearChat } from './clear-chat';
 import { cutAtEachWrite, newServer, type Server, startChat } from './peer-server.fixture';
 
 const now = Date.now();
@@ -40,14 +41,14 @@ test.each(['killed', 'one failure'] as const)('nothing stays of a cleared chat: 
     kind,
     friend,
     async ({ chat, server }) => {
-      await chat.flushMessageDeletions();
-      await chat.clearChat().catch(() => {});
-      await chat.flushMessageDeletions().catch(() => {});
-      await chat.flushMessageDeletions();
+      await chat.deletions.flush();
+      await clearChat(chat).catch(() => {});
+      await chat.deletions.flush().catch(() => {});
+      await chat.deletions.flush();
       waits.push(kind === 'one failure' && isWaitedFor(server, chat.messages));
     },
     async ({ chat, shown, received, server }) => {
-      await chat.flushMessageDeletions();
+      await chat.deletions.flush();
       await chat.locations.flushLocations();
       const left = shown.messages.map(({ id }) => id);
       for (const message of [letter, picture, leaving, location]) {

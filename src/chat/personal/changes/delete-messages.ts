@@ -9,29 +9,31 @@ import { dropPendingText } from '../sending/composer-recovery';
 import { deleteMessagesForAll, findMessages } from './delete-for-all';
 import { removeContent } from './message-content';
 
-export const deleteMessagesOperations = {
-  /** Deletes messages on this device, or own ones for both sides. */
-  async deleteMessages(this: Conversation, given: readonly HistoryRef[], scope: 'me' | 'all' = 'me'): Promise<void> {
-    const refs = await this.departures.discard(given, id => dropPendingText(this, id));
-    if (scope === 'all') return deleteMessagesForAll(this, refs);
-    await this.serialize(() => deleteHere(this, findMessages(this, refs)));
-    this.outbox.sendDue();
-    this.locations.flushLocations().catch(() => {});
-  },
-};
+/** Deletes messages on this device, or own ones for both sides. */
+export async function deleteMessages(
+  chat: Conversation,
+  given: readonly HistoryRef[],
+  scope: 'me' | 'all' = 'me',
+): Promise<void> {
+  const refs = await chat.departures.discard(given, id => dropPendingText(chat, id));
+  if (scope === 'all') return deleteMessagesForAll(chat, refs);
+  await chat.serialize(() => deleteHere(chat, findMessages(chat, refs)));
+  chat.outbox.sendDue();
+  chat.locations.flushLocations().catch(() => {});
+}
 
 async function deleteHere(chat: Conversation, messages: readonly ChatMessage[]): Promise<void> {
   if (!messages.length) return;
-  const { historyKey, identity, departures } = chat;
+  const { historyKey, identity, departures, deletions } = chat;
   await chat.locations.stopRunningLocations(messages);
   await confirmWithoutFiles(chat.receipts, messages);
   const withdrawals = messages.flatMap(message => pendingMessageWithdrawal(message) ?? []);
   await saveHistoryDeletions(keyValueStore, historyKey, identity, messages, randomBytes, withdrawals);
   for (const { id } of withdrawals) {
     departures.queue.abortRunning(id);
-    chat.messageDeletions.add(`${historyKey}:withdraw:${id}`);
+    deletions.noteWithdrawal(id);
   }
-  if (withdrawals.length) chat.wakeMessageDeletions();
+  if (withdrawals.length) deletions.flush().catch(() => {});
   try {
     await removeContent(chat, messages);
   } finally {

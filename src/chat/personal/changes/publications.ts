@@ -35,12 +35,10 @@ export class Publications {
   private specialRetryAt = 0;
   /** On it the own ones leave one at a time. */
   private specialWire: Promise<unknown> = Promise.resolve();
-  private readonly storyDeletions: UnfinishedDeletions;
+  private readonly storyDeletions = new UnfinishedDeletions(() => [`${this.chat.historyKey}:story-deleted:`]);
   private readonly runs = createSingleFlight<void>();
 
-  constructor(private readonly chat: PublishingChat) {
-    this.storyDeletions = new UnfinishedDeletions([`${chat.historyKey}:story-deleted:`]);
-  }
+  constructor(private readonly chat: PublishingChat) {}
 
   /** Sends the next one that waits. While nothing is left to do, it reads nothing. */
   async flushSpecialMessages(): Promise<void> {

@@ -63,7 +63,7 @@ test('of a status that the friend has deleted nothing stays', async () => {
   await chat.serialize(() => chat.commit([message]));
   const deletion = { messageId: idOf(5), storyDeletion: message.statusStory };
   await chat.receive(friend.packet(identity.publicKey, 'receipt', deletion, idOf(5)));
-  await chat.flushMessageDeletions();
+  await chat.deletions.flush();
   expect(held(chat)).toEqual([]);
   expect([...device.blobs.values()].some(Boolean)).toBe(false);
 });

@@ -9,7 +9,7 @@ export class UnfinishedDeletions {
   private readonly keys = new Set<string>();
   private listing: Promise<void> | undefined;
 
-  constructor(private readonly prefixes: readonly string[]) {}
+  constructor(private readonly prefixes: () => readonly string[]) {}
 
   add(key: string): void {
     this.keys.add(key);
@@ -33,7 +33,7 @@ export class UnfinishedDeletions {
 
   private async list(): Promise<void> {
     try {
-      for (const prefix of this.prefixes) for (const key of await keyValueStore.getKeys(prefix)) this.keys.add(key);
+      for (const prefix of this.prefixes()) for (const key of await keyValueStore.getKeys(prefix)) this.keys.add(key);
     } catch (failure) {
       this.listing = undefined;
       throw failure;

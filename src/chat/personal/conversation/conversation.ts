@@ -1,6 +1,5 @@
 import { addOperations, type Joined } from '@/basics/class-operations';
 import { createSerialQueue } from '@/basics/serial-queue';
-import { createSingleFlight } from '@/basics/single-flight';
 import type { Identity } from '@/core/crypto/identity';
 import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { pairEpoch } from '@/core/storage/history/pair-state';
@@ -15,18 +14,15 @@ import { Departures, departureOperations } from '../../departures';
 import type { NamedMessage, OpenChat } from '../../open-chat';
 import type { OutgoingIntent } from '../../outgoing-intent';
 import { ConversationCalls } from '../calls/conversation-calls';
-import { clearChatOperations } from '../changes/clear-chat';
-import { deleteMessagesOperations } from '../changes/delete-messages';
+import { deleteMessages } from '../changes/delete-messages';
 import { DeletedMessages } from '../changes/deleted-messages';
-import { flushDeletionsOperations } from '../changes/flush-deletions';
-import { importedHistoryOperations } from '../changes/imported-history';
+import { ConversationDeletions } from '../changes/deletions';
 import { locationStopMarks } from '../changes/location-stop-marks';
 import { Publications } from '../changes/publications';
 import { OwnReactions } from '../changes/reactions';
 import { ConversationReads } from '../changes/reads';
 import { LiveLocations } from '../changes/shared-locations';
 import { storyDeletionMarks } from '../changes/story-deletion-marks';
-import { UnfinishedDeletions } from '../changes/unfinished-deletions';
 import { IncomingFiles } from '../media/incoming/incoming-files';
 import { IncomingVideos } from '../media/incoming/incoming-videos';
 import { localMediaOperations } from '../media/outgoing/local-media';
@@ -81,10 +77,6 @@ const areas = [
   sendTextOperations,
   sendVoiceOperations,
   receivePacketOperations,
-  deleteMessagesOperations,
-  flushDeletionsOperations,
-  clearChatOperations,
-  importedHistoryOperations,
   sendAttachmentOperations,
   localMediaOperations,
   shareImportOperations,
@@ -145,12 +137,7 @@ export class Conversation implements OpenChat {
   readonly awaitedPositions = new Map<string, number>();
 
   legacyStoryNotice = false;
-  /** What is being sent of reads, reactions and deletions: one run of each kind. */
-  readonly changeRuns = createSingleFlight<void>();
-  readonly messageDeletions: UnfinishedDeletions;
   readonly deletedMessages = new DeletedMessages();
-  /** Nothing is left on the disk of what was deleted before this start. */
-  isWiped = false;
   /** Envelopes of which the server is still to hear, while the user reads them already. */
   readonly foregroundDeliveryAcks = new Set<string>();
 
@@ -167,7 +154,8 @@ export class Conversation implements OpenChat {
   readonly outgoingVideos = new OutgoingVideos(this);
   readonly locations = new LiveLocations(this);
   readonly letters = new OutgoingLetters(this);
-  readonly publications: Publications;
+  readonly publications = new Publications(this);
+  readonly deletions = new ConversationDeletions(this, this.departures);
   readonly announceProfile = profileAnnouncer(this);
 
   constructor(
@@ -180,10 +168,6 @@ export class Conversation implements OpenChat {
     this.historyKey = `roda.history.v1:${identity.publicKey}:${peer}:${mode}`;
     this.historyIdentityKey = identity.historyKey;
     this.target = `personal:${peer}`;
-    this.messageDeletions = new UnfinishedDeletions(
-      ['withdraw', 'delete-all'].map(kind => `${this.historyKey}:${kind}:`),
-    );
-    this.publications = new Publications(this);
     this.pairGeneration = pairEpoch(identity.publicKey, peer);
     const { pairGeneration: epoch } = this;
     this.secureTarget = { kind: 'peer', peer, ...(epoch && { epoch }) };
@@ -210,6 +194,10 @@ export class Conversation implements OpenChat {
 
   authorOf({ from }: NamedMessage): string {
     return from === 'me' ? this.publicKey : this.peer;
+  }
+
+  deleteMessages(messages: readonly HistoryRef[], scope?: 'me' | 'all'): Promise<void> {
+    return deleteMessages(this, messages, scope);
   }
 
   react(message: HistoryRef, emoji: string): Promise<void> {

@@ -194,7 +194,7 @@ async function flushChat(conversation: Conversation): Promise<void> {
     conversation.locations.flushLocations(),
     conversation.publications.purgeExpiredStories(),
     conversation.publications.flushSpecialMessages(),
-    conversation.flushMessageDeletions(),
+    conversation.deletions.flush(),
   ]);
 }
 

@@ -16,6 +16,7 @@ import { files } from '@/platform/files.memory';
 import { randomBytes } from '@/platform/random';
 import { secureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { SecureChatRejectedError, type SecureReceivedMessage } from '@/secure/protocol/chat/received-message';
+import { clearChat } from '../changes/clear-chat';
 import { cutAtEachWrite, newServer, type Started, startChat } from '../changes/peer-server.fixture';
 import { idOf, newFriend, text } from '../conversation/conversation.fixture';
 
@@ -309,7 +310,7 @@ test.each(['deleted', 'cleared'])(
     relay.mockRejectedValue(new Error('Offline'));
     await receive('attachment', { attachment, secureMedia });
     await vi.waitFor(() => expect(find()?.mediaDownload).toBe('failed'));
-    if (how === 'cleared') await chat.clearChat();
+    if (how === 'cleared') await clearChat(chat);
     else await chat.deleteMessages([{ id: idOf(1), from: 'peer' }], 'me');
     await vi.waitFor(() => expect(received()).toMatchObject([{ data: { messageId: idOf(1) } }]));
   },

@@ -93,7 +93,7 @@ function flushTheRest(conversation: Conversation): void {
     conversation.reactions.flush(),
     conversation.locations.flushLocations(),
     conversation.publications.flushSpecialMessages(),
-    conversation.flushMessageDeletions(),
+    conversation.deletions.flush(),
   ];
   for (const flush of flushes) flush.catch(() => {});
 }

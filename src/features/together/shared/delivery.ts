@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import { useGroups, watchGroups } from '@/chat/groups/runtime/use-groups';
-import { isDeletedForAll } from '@/chat/personal/changes/delete-for-all';
+import { isDeletedForAll } from '@/chat/personal/changes/deletion-commands';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { encodeUtf8, hex } from '@/core/crypto/codecs';
 import { leaseProfile } from '@/core/crypto/profile/profile-lease';

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { clearChat } from '@/chat/personal/changes/clear-chat';
 import { setBlocked } from '@/chat/personal/messenger/blocked-contacts';
 import { presenceLabel } from '@/chat/presence-labels';
 import { t } from '@/core/i18n/language';
@@ -97,7 +98,7 @@ export function PersonalContactCard(props: PersonalContactCardProps) {
         onFavorite: () => onFavorite(contact, !contact.favorite),
         onSound: () => onSound(contact, !(contact.notificationSound ?? alertPreferences().sound)),
         onUnblock: () => block(false),
-        onClearChat: async () => onCleared(await (conversation ? conversation.clearChat() : clearLocalChat(peer))),
+        onClearChat: async () => onCleared(await (conversation ? clearChat(conversation) : clearLocalChat(peer))),
       }}
     />
   );

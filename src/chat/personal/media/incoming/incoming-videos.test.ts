@@ -13,6 +13,7 @@ import { eventually } from '../../../media/file.fixture';
 import type { MediaV2OpenManifest } from '../../../media/streaming/records';
 import { createRelay, ID, plan } from '../../../media/streaming/transfer.fixture';
 import { startVideoChat, videoDevice, videoServer } from '../../../media/video-chat.fixture';
+import { clearChat } from '../../changes/clear-chat';
 import { newFriend } from '../../conversation/conversation.fixture';
 
 const DIGEST = 'd'.repeat(64);
@@ -206,7 +207,7 @@ test.each(['deleted', 'cleared'] as const)('nothing is left of a video that come
   await chat.deliver(header);
   await eventually(() => expect(device.runtime.playableResource(ID)).toBeTruthy());
   if (how === 'deleted') await chat.deleteMessages([{ id: ID, from: 'peer' }]);
-  else await chat.clearChat();
+  else await clearChat(chat);
   await eventually(() => expect(chat.incomingVideos.mediaV2Receives.size).toBe(0));
   expect([shown.messages, recordsOf(), await attachmentBlobs.keys('file:')]).toEqual([[], [], []]);
   expect(new Set(device.removed)).toEqual(new Set([ID]));

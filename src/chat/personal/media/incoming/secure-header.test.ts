@@ -6,6 +6,7 @@ import { provideNativeModule } from '@/native/find-module.memory';
 import { secureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { SecureChatRejectedError } from '@/secure/protocol/chat/received-message';
 import { ID, plan } from '../../../media/streaming/transfer.fixture';
+import { clearChat } from '../../changes/clear-chat';
 import { cutAtEachWrite, newServer, startChat } from '../../changes/peer-server.fixture';
 import type { Conversation } from '../../conversation/conversation';
 import { newFriend } from '../../conversation/conversation.fixture';
@@ -92,7 +93,7 @@ test.each(['deleted', 'cleared'])(
     const { chat } = await startChat(newServer(friend));
     await receive(chat);
     const receipt = vi.spyOn(chat.receipts, 'confirm');
-    if (how === 'cleared') await chat.clearChat();
+    if (how === 'cleared') await clearChat(chat);
     else await chat.deleteMessages([{ id: ID, from: 'peer' }]);
     expect(receipt.mock.calls).toEqual([[ID, false, true]]);
   },

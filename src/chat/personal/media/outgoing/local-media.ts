@@ -18,7 +18,7 @@ import { type ChatMessage, type HistoryRef, historyKey as nameOf } from '@/model
 import type { VideoCopy } from '@/native/streaming-video';
 import { files } from '@/platform/files';
 import { keyValueStore } from '@/platform/key-value-store';
-import { messageDeletionKey } from '../../changes/delete-for-all';
+import { messageDeletionKey } from '../../changes/deletion-commands';
 import { storyDeletionKey } from '../../changes/story-deletion-marks';
 import type { Conversation } from '../../conversation/conversation';
 import { isDiskFull } from '../../reception/secure-files';

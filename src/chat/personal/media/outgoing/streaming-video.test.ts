@@ -10,6 +10,7 @@ import { eventually } from '../../../media/file.fixture';
 import { MediaV2TerminalProducerError } from '../../../media/streaming/failures';
 import { createRelay, plan } from '../../../media/streaming/transfer.fixture';
 import { startVideoChat, videoDevice, videoServer } from '../../../media/video-chat.fixture';
+import { clearChat } from '../../changes/clear-chat';
 import { newFriend } from '../../conversation/conversation.fixture';
 
 const picked = { kind: 'video', name: 'lake.mov', uri: 'file:///lake.mov', size: plan.sourceBytes } as const;
@@ -279,7 +280,7 @@ test.each(['me', 'all', 'chat'] as const)(
     const sending = chat.sendStreamingVideo({ source: picked }).catch((error: Error) => error.name);
     await eventually(() => expect(relay.uploads).not.toEqual([]));
     const { id } = chat.messages[0]!;
-    if (what === 'chat') await chat.clearChat();
+    if (what === 'chat') await clearChat(chat);
     else await chat.deleteMessages([{ id, from: 'me' }], what);
     expect(await sending).toBe('AbortError');
     await eventually(() => expect(server.revoked).toContain(id));
