@@ -2,7 +2,11 @@ import { addOperations, type Joined } from '@/basics/class-operations';
 import { createSerialQueue } from '@/basics/serial-queue';
 import type { Identity } from '@/core/crypto/identity';
 import type { ConnectionMode } from '@/core/formats/connection-mode';
+import type { VoiceMessage } from '@/core/formats/voice-message';
 import { pairEpoch } from '@/core/storage/history/pair-state';
+import type { LoadedAttachment } from '@/core/storage/media/attachment-store';
+import type { PreparedMediaContext } from '@/core/storage/media/prepared-media';
+import { loadVoice } from '@/core/storage/media/voice-store';
 import { compareChatMessages, findMessage } from '@/model/messages/history-merge';
 import { ChatHistory } from '@/model/messages/local/chat-history';
 import type { ChatMessage, HistoryRef, MessageRef } from '@/model/messages/message-records';
@@ -25,7 +29,7 @@ import { LiveLocations } from '../changes/shared-locations';
 import { storyDeletionMarks } from '../changes/story-deletion-marks';
 import { IncomingFiles } from '../media/incoming/incoming-files';
 import { IncomingVideos } from '../media/incoming/incoming-videos';
-import { localMediaOperations } from '../media/outgoing/local-media';
+import { attachmentData, mediaV2Resource, preparedMediaContext, type VideoResource } from '../media/opened-files';
 import { OutgoingVideos } from '../media/outgoing/outgoing-videos';
 import { sendAttachmentOperations } from '../media/outgoing/send-attachment';
 import { shareImportOperations } from '../media/outgoing/share-import';
@@ -49,7 +53,6 @@ import { composerOverlayOperations, type VisibleMessages } from './composer-over
 import { historyCommitOperations } from './history-commit';
 import { historyLoadOperations } from './history-load';
 import type { ConversationHooks } from './hooks';
-import { mediaRecordsOperations } from './media-records';
 import { operationChainOperations } from './operation-chain';
 import type { OutgoingPlace } from './outgoing-places';
 import { outgoingPlacesOperations } from './outgoing-places';
@@ -67,7 +70,6 @@ const areas = [
   secureCallbacksOperations,
   operationChainOperations,
   composerOverlayOperations,
-  mediaRecordsOperations,
   closingOperations,
   transmitOperations,
   stableEnvelopeOperations,
@@ -78,7 +80,6 @@ const areas = [
   sendVoiceOperations,
   receivePacketOperations,
   sendAttachmentOperations,
-  localMediaOperations,
   shareImportOperations,
   sharedVideoOperations,
   streamingVideoOperations,
@@ -206,6 +207,22 @@ export class Conversation implements OpenChat {
 
   markRead(ids: readonly string[]): Promise<void> {
     return this.reads.markRead(ids);
+  }
+
+  attachmentData(message: ChatMessage, signal?: AbortSignal): Promise<LoadedAttachment> {
+    return attachmentData(this, message, signal);
+  }
+
+  mediaV2Resource(message: HistoryRef, signal?: AbortSignal): Promise<VideoResource> {
+    return mediaV2Resource(this, message, signal);
+  }
+
+  voiceData({ id, from, voice }: ChatMessage, signal?: AbortSignal): Promise<VoiceMessage> {
+    return loadVoice(this.identity, this.peer, from, id, signal, voice);
+  }
+
+  preparedMediaContext(message: ChatMessage): PreparedMediaContext {
+    return preparedMediaContext(this, message);
   }
 
   messageOf({ id, author }: MessageRef): ChatMessage | undefined {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
-import { newFile, newFileServer, startChat } from '../../../media/file.fixture';
+import { newFile, newFileServer, startChat } from '../../media/file.fixture';
 
 beforeEach(async () => {
   resetDevice();
