@@ -90,12 +90,12 @@ export async function sendTexts(count: number): Promise<[baseline: number, candi
       await mine.sendText(text);
       sent = steps.take();
       const { id, kind, nonce, ciphertext } = JSON.parse(sent.requests[0]!.body);
-      await theirs.deliver({ sender: own.publicKey, id, kind, nonce, ciphertext }, { fastAck: true });
+      await theirs.inbox.receive({ sender: own.publicKey, id, kind, nonce, ciphertext }, { fastAck: true });
       received = steps.take();
     });
     if (theirs.messages.at(-1)?.text !== text) throw new Error('The text has not arrived.');
     // What follows a text is no part of this race.
-    while (theirs.foregroundDeliveryAcks.size) await new Promise(resolve => setTimeout(resolve));
+    while (theirs.inbox.unconfirmed.size) await new Promise(resolve => setTimeout(resolve));
 
     const packet = mine.packet('text', { text });
     const baseline = await time(async () => {

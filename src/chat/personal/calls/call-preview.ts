@@ -9,7 +9,7 @@ import type { Messenger } from '../messenger/messenger';
 import { retainedMessenger } from '../messenger/messenger-runtime';
 import { readPushScope } from '../messenger/push-restore';
 import { isSignal, readInboxAtPace } from '../polling/inbox-read';
-import type { InboxEnvelope } from '../transport/deliver';
+import type { InboxEnvelope } from '../reception/inbox';
 import { RINGING_MS } from './conversation-calls';
 
 /** The call that a push has announced. */

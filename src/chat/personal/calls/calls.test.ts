@@ -6,6 +6,7 @@ import type { SessionDescription } from '@/model/calls/session-description';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { newServer } from '../changes/peer-server.fixture';
 import { idOf, newChat, newFriend } from '../conversation/conversation.fixture';
+import { receivePacket } from '../reception/receive-packet';
 import { chosen, describe, recordSessions } from './call-sessions.fixture';
 
 const SESSION = idOf(100);
@@ -38,7 +39,7 @@ async function startChat(server = newServer()) {
       server.packets(identity.publicKey).map(({ type, data }) => [type, data.reason].filter(Boolean).join(' ')),
     receive: (type: PeerPacketType, data: object, age = 0) => {
       const packet = friend.packet(identity.publicKey, type, { ...data }, idOf(++signals));
-      return chat.receive({ ...packet, time: packet.time - age });
+      return receivePacket(chat, { ...packet, time: packet.time - age });
     },
   };
 }

@@ -4,6 +4,7 @@ import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import { createSharedLocation, type GeoPoint, locationStop } from '@/model/messages/live-location';
 import { idOf, newFriend } from '../conversation/conversation.fixture';
+import { receivePacket } from '../reception/receive-packet';
 import { cutAtEachWrite, newServer, type Started, startChat } from './peer-server.fixture';
 
 const HOUR = 3_600_000;
@@ -183,7 +184,7 @@ test('a location of the friend ends with their stop, in whatever order and how o
     let inbox: PeerPacket[] = order.map(([type, data, id]) => friend.packet(identity.publicKey, type, data, id));
     for (let poll = 0; inbox.length && poll < 3; poll++) {
       const left: PeerPacket[] = [];
-      for (const packet of inbox) if (!(await chat.receive(packet))) left.push(packet);
+      for (const packet of inbox) if (!(await receivePacket(chat, packet))) left.push(packet);
       inbox = left;
     }
     expect(inbox).toEqual([]);

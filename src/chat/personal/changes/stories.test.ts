@@ -6,6 +6,7 @@ import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import type { ChatMessage } from '@/model/messages/message-records';
 import type { Conversation } from '../conversation/conversation';
 import { idOf, newFriend, text } from '../conversation/conversation.fixture';
+import { receivePacket } from '../reception/receive-packet';
 import { cutAtEachWrite, newServer, startChat } from './peer-server.fixture';
 
 const DAY = STATUS_STORY_DURATION_MS;
@@ -62,7 +63,7 @@ test('of a status that the friend has deleted nothing stays', async () => {
   await attachmentBlobs.set(`file:${identity.publicKey}:${friend.key}:peer:${message.id}:0`, 'part');
   await chat.serialize(() => chat.commit([message]));
   const deletion = { messageId: idOf(5), storyDeletion: message.statusStory };
-  await chat.receive(friend.packet(identity.publicKey, 'receipt', deletion, idOf(5)));
+  await receivePacket(chat, friend.packet(identity.publicKey, 'receipt', deletion, idOf(5)));
   await chat.deletions.flush();
   expect(held(chat)).toEqual([]);
   expect([...device.blobs.values()].some(Boolean)).toBe(false);

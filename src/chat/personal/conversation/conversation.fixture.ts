@@ -5,7 +5,7 @@ import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { open, type PeerPacket, type PeerPacketType, seal } from '@/core/crypto/sealed-packets';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { randomBytes } from '@/platform/random';
-import type { InboxEnvelope } from '../transport/deliver';
+import type { InboxEnvelope } from '../reception/inbox';
 import { Conversation } from './conversation';
 import type { ConversationHooks } from './hooks';
 

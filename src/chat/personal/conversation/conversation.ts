@@ -36,17 +36,16 @@ import { shareImportOperations } from '../media/outgoing/share-import';
 import { sharedVideoOperations } from '../media/outgoing/shared-video';
 import { streamingVideoOperations } from '../media/outgoing/streaming-video';
 import { DeliveryReceipts } from '../reception/delivery-receipts';
-import { receivePacketOperations } from '../reception/receive-packet';
+import { ConversationInbox } from '../reception/inbox';
+import { receivePacket } from '../reception/receive-packet';
 import { SecureFiles } from '../reception/secure-files';
 import { Outbox } from '../sending/outbox';
 import { OutgoingLetters } from '../sending/outgoing-letters';
 import { sendTextOperations } from '../sending/send-text';
 import { sendVoiceOperations } from '../sending/send-voice';
 import { acceptMessageOperations } from '../sending/store-own-message';
-import { deliverOperations } from '../transport/deliver';
 import { profileAnnouncer } from '../transport/profile-announcement';
 import { serverLinkOperations } from '../transport/server-link';
-import { stableEnvelopeOperations } from '../transport/stable-envelope';
 import { transmitOperations } from '../transport/transmit';
 import { closingOperations } from './closing';
 import { composerOverlayOperations, type VisibleMessages } from './composer-overlay';
@@ -72,13 +71,10 @@ const areas = [
   composerOverlayOperations,
   closingOperations,
   transmitOperations,
-  stableEnvelopeOperations,
   serverLinkOperations,
-  deliverOperations,
   acceptMessageOperations,
   sendTextOperations,
   sendVoiceOperations,
-  receivePacketOperations,
   sendAttachmentOperations,
   shareImportOperations,
   sharedVideoOperations,
@@ -139,13 +135,14 @@ export class Conversation implements OpenChat {
 
   legacyStoryNotice = false;
   readonly deletedMessages = new DeletedMessages();
-  /** Envelopes of which the server is still to hear, while the user reads them already. */
-  readonly foregroundDeliveryAcks = new Set<string>();
 
   readonly calls = new ConversationCalls(this);
   readonly reads = new ConversationReads(this);
   readonly reactions = new OwnReactions(this);
   readonly receipts = new DeliveryReceipts(this, this.reads);
+  readonly inbox = new ConversationInbox(this, this.calls, this.receipts, (packet, options) =>
+    receivePacket(this, packet, options),
+  );
   readonly secureFiles = new SecureFiles(this, this.receipts);
   readonly incomingFiles = new IncomingFiles(this, this.receipts, card => {
     if (card.secureMedia && !card.deleted) return this.secureFiles.fetch(card);

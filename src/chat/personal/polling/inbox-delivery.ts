@@ -5,7 +5,7 @@ import { findMessage } from '@/model/messages/history-merge';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import type { Dialog } from '../messenger/dialog';
 import type { Messenger } from '../messenger/messenger';
-import type { InboxEnvelope } from '../transport/deliver';
+import type { InboxEnvelope } from '../reception/inbox';
 import { type Inbox, isSignal } from './inbox-read';
 import { lookForNewcomers } from './newcomers';
 import { blockedPeers } from './privacy-lists';
@@ -41,11 +41,11 @@ function deliverInboxEnvelope(
     const fastAck = wake !== undefined || (messagePresenceVisible() && envelope.ciphertext.length <= LONG);
     let isDone = false;
     const deliver = async () => {
-      isDone = await dialog.conversation.deliver(envelope, { deferAck, fastAck });
+      isDone = await dialog.conversation.inbox.receive(envelope, { deferAck, fastAck });
     };
     await (wake ? hub.messagePush.deliver(wake, envelope, isKnown(dialog, envelope), deliver) : deliver());
     if (!isDone) return;
-    const isAcknowledged = !dialog.conversation.foregroundDeliveryAcks.has(id);
+    const isAcknowledged = !dialog.conversation.inbox.unconfirmed.has(id);
     hub.knownEnvelopes.settle(envelope, isAcknowledged ? 0 : ACKNOWLEDGING_MS);
   });
 }

@@ -2,7 +2,7 @@ import { followSignals, followWithin } from '@/basics/abort';
 import { isHex, isIdentifier, isRecord } from '@/basics/record-checks';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { InboxPart } from '@/net/api/operations/envelopes';
-import type { InboxEnvelope } from '../transport/deliver';
+import type { InboxEnvelope } from '../reception/inbox';
 import { type InboxPace, READING_MS, SHORT } from './inbox-portion';
 
 /** A reply holds so many envelopes, and so many characters of ciphertext, at most. */

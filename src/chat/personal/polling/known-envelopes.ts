@@ -1,4 +1,4 @@
-import type { InboxEnvelope } from '../transport/deliver';
+import type { InboxEnvelope } from '../reception/inbox';
 import { envelopeKey, type Inbox } from './inbox-read';
 
 /** Where the server tells of news, an envelope that has come before is fetched again after so long, and a character of it. */

@@ -1,5 +1,5 @@
 import { type NativeMessageNotice, notifyNativeMessage } from '@/android/push/message-notices';
-import type { InboxEnvelope } from '../transport/deliver';
+import type { InboxEnvelope } from '../reception/inbox';
 import { envelopeKey } from './inbox-read';
 
 /** A push for a message, while the phone gives time for it. */

@@ -1,7 +1,7 @@
 import { hearOtherDevices } from '@/account/vault/vault-sync';
 import { timePassed } from '@/basics/time-passed';
 import type { Messenger } from '../messenger/messenger';
-import type { InboxEnvelope } from '../transport/deliver';
+import type { InboxEnvelope } from '../reception/inbox';
 import { inBackground } from './background-work';
 import { hasLists } from './server-state';
 

@@ -5,7 +5,7 @@ import { synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
 import { tellEnds } from '../calls/untold-ends';
 import type { Conversation } from '../conversation/conversation';
 import type { Messenger } from '../messenger/messenger';
-import type { InboxEnvelope } from '../transport/deliver';
+import type { InboxEnvelope } from '../reception/inbox';
 import { inBackground } from './background-work';
 import { deliverEnvelopes } from './inbox-delivery';
 import { charactersOf, type Inbox, isCutShort, isSignal, readInboxAtPace } from './inbox-read';

@@ -10,8 +10,8 @@ import { keyValueStore } from '@/platform/key-value-store.memory';
 import { steadyTimers } from '@/platform/steady-timers.memory';
 import { startServer } from '../../../../server/start';
 import { randomHex, someBox } from '../../../../server/testing/test-person';
-import { Conversation } from '../conversation/conversation';
 import type { Messenger } from '../messenger/messenger';
+import { ConversationInbox } from '../reception/inbox';
 import { connectedHub, type Friend, settled } from './hub.fixture';
 
 /** As if the hub had last read its inbox so long ago. */
@@ -156,10 +156,13 @@ test('what has to wait for another message is looked for again soon, however muc
   const isBusy = new Promise<void>(resolve => {
     goOn = resolve;
   });
-  const { deliver } = Conversation.prototype;
-  vi.spyOn(Conversation.prototype, 'deliver').mockImplementation(async function (this: Conversation, ...given) {
+  const { receive } = ConversationInbox.prototype;
+  vi.spyOn(ConversationInbox.prototype, 'receive').mockImplementation(async function (
+    this: ConversationInbox,
+    ...given
+  ) {
     await isBusy;
-    return deliver.apply(this, given);
+    return receive.apply(this, given);
   });
   for (let count = 0; count < 20; count++) await boris.write('Hello');
   await boris.send('reaction', { messageId: randomHex(32), author: boris.key, emoji: '👍' });
@@ -198,7 +201,7 @@ test('on a network that is too slow for all that waits texts come first, and an 
   await friends[0]!.write('Hello');
   await vi.waitFor(() => expect(friends[0]!.texts(hub)).toEqual(['Hello']));
   await vi.waitFor(() => expect(endless).toHaveBeenCalledTimes(2));
-  const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue(true);
+  const deliver = vi.spyOn(ConversationInbox.prototype, 'receive').mockResolvedValue(true);
   const call = { type: 'offer', sdp: SOUND, session: randomHex(32), voice: true };
   const id = await friends[0]!.send('offer', call, 'signal');
   await vi.waitFor(() => expect(deliver.mock.calls[0]?.[0]).toMatchObject({ id }));
@@ -227,7 +230,7 @@ test('messages come while the server is still asked who is there, and signals af
   await boris.write('Are you there?');
   await vi.waitFor(() => expect(boris.texts(hub)).toEqual(['Are you there?']));
 
-  const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue(true);
+  const deliver = vi.spyOn(ConversationInbox.prototype, 'receive').mockResolvedValue(true);
   const id = await boris.send('ringing', { session: randomHex(32) }, 'signal');
   await new Promise(resolve => setTimeout(resolve, 200));
   expect(deliver).not.toHaveBeenCalled();
@@ -255,7 +258,7 @@ test('a call rings without waiting until a slow network has brought what came af
   const boris = friends[0]!;
   await hub.start();
   await settled(hub);
-  const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue(true);
+  const deliver = vi.spyOn(ConversationInbox.prototype, 'receive').mockResolvedValue(true);
   const answer = holdPresence();
   const inbox = vi.spyOn(ServerClient.prototype, 'inbox');
   hub.wake();
@@ -277,7 +280,7 @@ test('during a call the next signals are read before the poll that runs has ende
   await hub.start();
   await settled(hub);
   boris.dialog(hub).conversation.hooks.call({ phase: 'active', session: randomHex(32), voice: true });
-  const deliver = vi.spyOn(Conversation.prototype, 'deliver').mockResolvedValue(true);
+  const deliver = vi.spyOn(ConversationInbox.prototype, 'receive').mockResolvedValue(true);
   const answer = holdPresence();
   void hub.poll();
   const inbox = vi.spyOn(ServerClient.prototype, 'inbox');
@@ -299,7 +302,7 @@ test('during a call a slow network brings signals while others keep coming', asy
   await settled(hub);
   boris.dialog(hub).conversation.hooks.call({ phase: 'active', session: randomHex(32), voice: true });
   const delivered = new Set<string>();
-  vi.spyOn(Conversation.prototype, 'deliver').mockImplementation(async ({ id }) => !!delivered.add(id));
+  vi.spyOn(ConversationInbox.prototype, 'receive').mockImplementation(async ({ id }) => !!delivered.add(id));
   const answer = holdPresence();
   const questions = vi.mocked(ServerClient.prototype.presence);
   const { now } = Date;

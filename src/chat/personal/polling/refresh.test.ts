@@ -14,8 +14,8 @@ import { ServerClient } from '@/net/api/client/server-client';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { connect, randomHex, registeredPerson, type TestPerson } from '../../../../server/testing/test-person';
 import { newFile } from '../../media/file.fixture';
-import { Conversation } from '../conversation/conversation';
 import { readLocalRecord } from '../messenger/local-record';
+import { ConversationInbox } from '../reception/inbox';
 import { connectedHub, type Friend, settled } from './hub.fixture';
 import { ProfileMetadata } from './profile-metadata';
 
@@ -29,7 +29,7 @@ async function start(names: string[]) {
 test('what somebody wrote who was blocked or has left is never opened', async () => {
   const { hub, friends, me } = await start(['Boris', 'Vera', 'Gleb']);
   const [boris, vera, gleb] = friends as [Friend, Friend, Friend];
-  const deliver = vi.spyOn(Conversation.prototype, 'deliver');
+  const deliver = vi.spyOn(ConversationInbox.prototype, 'receive');
   // The server takes back what a contact wrote who is removed, and keeps what was there before a block.
   vi.spyOn(hub, 'poll').mockResolvedValue();
   await hub.pollWork;

@@ -5,7 +5,7 @@ import { open, type PeerPacket } from '@/core/crypto/sealed-packets';
 import { isStrictRtcPacket } from '@/net/api/fence/call-signal';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import type { Messenger } from '../messenger/messenger';
-import type { InboxEnvelope } from '../transport/deliver';
+import type { InboxEnvelope } from '../reception/inbox';
 import { SHORT } from './inbox-portion';
 import { envelopeKey, isSignal, readInbox } from './inbox-read';
 import type { Poll } from './reception-loop';

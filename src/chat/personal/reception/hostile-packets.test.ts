@@ -29,7 +29,7 @@ async function start() {
   const server = Object.assign(newServer(friend), { ack: vi.fn() });
   const { chat, identity, shown } = await startChat(server);
   const deliver = (packet: Partial<PeerPacket>) =>
-    chat.deliver(friend.envelope({ ...friend.packet(identity.publicKey, 'text', { text: 'Hello' }), ...packet }));
+    chat.inbox.receive(friend.envelope({ ...friend.packet(identity.publicKey, 'text', { text: 'Hello' }), ...packet }));
   return { chat, shown, server, deliver };
 }
 

@@ -8,6 +8,7 @@ import type { ServerClient } from '@/net/api/client/server-client';
 import { randomBytes } from '@/platform/random';
 import { cutAtEachWrite, newServer, type Started, startChat } from '../changes/peer-server.fixture';
 import { idOf, newFriend } from '../conversation/conversation.fixture';
+import { receivePacket } from './receive-packet';
 
 const friend = newFriend();
 const voice = { mime: 'audio/mp4', duration: 1000, bytes: 3, base64: 'AQID' };
@@ -24,7 +25,7 @@ function receiveLetter({ chat, identity }: Started, data: object, known = () => 
     { owner: friend.key, peer: friend.key, id: idOf(1), revoked: false, hidden: false, ...known() },
   ];
   Object.assign(chat.server as ServerClient, { supportSync });
-  return chat.receive({ ...friend.packet(identity.publicKey, 'social', data as never), time });
+  return receivePacket(chat, { ...friend.packet(identity.publicKey, 'social', data as never), time });
 }
 
 test('an envelope is there once, with its recording, wherever its reception was cut', async () => {
@@ -87,6 +88,6 @@ test('nobody fills the places that the mailbox has for the letters of others', a
   const missing = [{ owner: vera.chat.peer, peer: vera.chat.peer, id: idOf(1), revoked: false, hidden: false }];
   Object.assign(vera.chat.server as ServerClient, { supportSync: async () => missing });
   const packet = newFriend().packet(identity.publicKey, 'social', letter);
-  expect(await vera.chat.receive({ ...packet, from: vera.chat.peer, time: 1000 })).toBe(true);
+  expect(await receivePacket(vera.chat, { ...packet, from: vera.chat.peer, time: 1000 })).toBe(true);
   expect(await listSocialLetters()).toHaveLength(451);
 });

@@ -10,6 +10,7 @@ import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
+import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
 import { downloadFile } from '../media/incoming/file-download';
 import { pendingAttachmentMeta } from '../media/incoming/incoming-files';
@@ -56,7 +57,7 @@ export async function receiveMessage(
 }
 
 /** Whether the user deleted a message, also one that isn't in the history. */
-export async function isDeletedHere(conversation: Conversation, message: HistoryRef): Promise<boolean> {
+export async function isDeletedHere(conversation: ChatCore, message: HistoryRef): Promise<boolean> {
   const { historyKey, identity } = conversation;
   return (await loadHistoryDeletions(keyValueStore, historyKey, identity, [message])).length > 0;
 }

@@ -9,6 +9,7 @@ import { mediaV2ProvisionalAttachment } from '@/model/messages/streaming-video-c
 import { randomBytes } from '@/platform/random';
 import { cutAtEachWrite, newServer, type Started, startChat } from '../changes/peer-server.fixture';
 import { idOf, newFriend, text } from '../conversation/conversation.fixture';
+import { receivePacket } from './receive-packet';
 
 const friend = newFriend();
 
@@ -26,7 +27,7 @@ async function start(...messages: ChatMessage[]) {
 /** Hands a packet of the friend over, as the inbox does. */
 function receiver({ chat, identity }: Started) {
   return (type: PeerPacketType, data: object, id = idOf(1), changes: Partial<PeerPacket> = {}) =>
-    chat.receive({ ...friend.packet(identity.publicKey, type, data as never, id), ...changes });
+    receivePacket(chat, { ...friend.packet(identity.publicKey, type, data as never, id), ...changes });
 }
 
 const voice = { mime: 'audio/mp4', duration: 1000, bytes: 3, base64: 'AAAA' };

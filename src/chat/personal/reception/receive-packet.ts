@@ -25,44 +25,46 @@ export type ReceptionOptions = {
   envelope?: SealedBox;
 };
 
-export const receivePacketOperations = {
-  /**
-   * Applies an opened packet of the peer. True when it has been dealt with, and the server may forget it; false when it
-   * is to come again later. After a failure it comes again too, and finds what is stored of it already.
-   */
-  async receive(this: Conversation, packet: PeerPacket, options: ReceptionOptions = {}): Promise<boolean> {
-    if (this.closed) return false;
-    const { source, fencePassed } = options;
-    if (!source && !fencePassed && !isStrictRtcPacket(packet)) {
-      await assertLegacyWrite(this.identity.publicKey, { kind: 'peer', peer: this.peer });
-    }
-    if (packet.mode !== this.mode) {
-      this.hooks.error('Собеседнику нужно обновить «RUVI»: теперь связь работает только через личный сервер.');
-      return false;
-    }
-    // A signal is read only when it still matters.
-    if (!isMessagePacket(packet)) return receiveCallSignal(this.calls, packet);
+/**
+ * Applies an opened packet of the peer. True when it has been dealt with, and the server may forget it; false when it
+ * is to come again later. After a failure it comes again too, and finds what is stored of it already.
+ */
+export async function receivePacket(
+  chat: Conversation,
+  packet: PeerPacket,
+  options: ReceptionOptions = {},
+): Promise<boolean> {
+  if (chat.closed) return false;
+  const { source, fencePassed } = options;
+  if (!source && !fencePassed && !isStrictRtcPacket(packet)) {
+    await assertLegacyWrite(chat.identity.publicKey, { kind: 'peer', peer: chat.peer });
+  }
+  if (packet.mode !== chat.mode) {
+    chat.hooks.error('Собеседнику нужно обновить «RUVI»: теперь связь работает только через личный сервер.');
+    return false;
+  }
+  // A signal is read only when it still matters.
+  if (!isMessagePacket(packet)) return receiveCallSignal(chat.calls, packet);
 
-    if (!source && pairMediaV2OpenControl(packet)) {
-      if (!options.envelope) throw new Error('Сервер не вернул заголовок потокового видео.');
-      return this.incomingVideos.receivePairMediaV2Open(packet, options.envelope);
-    }
-    const { type, content } = parsePacketContent(packet);
-    switch (type) {
-      case 'text':
-      case 'voice':
-      case 'attachment':
-        return receiveMessage(this, packet, content, options);
-      case 'social':
-        return receiveEnvelope(this, packet, content, source);
-      case 'location':
-        return receiveLocation(this, content);
-      case 'reaction':
-        // In a secure chat, also what was written on another own device still comes.
-        return (await receiveReaction(this, packet, content)) || (!source && isPastReaction(this, packet, content));
-      case 'receipt':
-        await receiveReceipt(this, content);
-    }
-    return true;
-  },
-};
+  if (!source && pairMediaV2OpenControl(packet)) {
+    if (!options.envelope) throw new Error('Сервер не вернул заголовок потокового видео.');
+    return chat.incomingVideos.receivePairMediaV2Open(packet, options.envelope);
+  }
+  const { type, content } = parsePacketContent(packet);
+  switch (type) {
+    case 'text':
+    case 'voice':
+    case 'attachment':
+      return receiveMessage(chat, packet, content, options);
+    case 'social':
+      return receiveEnvelope(chat, packet, content, source);
+    case 'location':
+      return receiveLocation(chat, content);
+    case 'reaction':
+      // In a secure chat, also what was written on another own device still comes.
+      return (await receiveReaction(chat, packet, content)) || (!source && isPastReaction(chat, packet, content));
+    case 'receipt':
+      await receiveReceipt(chat, content);
+  }
+  return true;
+}

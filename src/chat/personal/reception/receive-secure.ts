@@ -16,6 +16,7 @@ import { archiveSecureOwn, assertOwnVideo } from './own-secure-copies';
 import { type MessageContent, type PacketContent, parsePacketContent } from './packet-content';
 import { isDeletedHere } from './receive-message';
 import type { SecureSource } from './receive-packet';
+import { receivePacket } from './receive-packet';
 import { asContent, RefusedContentError } from './refused-content';
 import { flushSecureControls, stageSecureControl } from './staged-actions';
 
@@ -68,7 +69,8 @@ async function takeIn(conversation: Conversation, message: SecureReceivedMessage
   if (own) return archiveSecureOwn(conversation, message, said, media);
 
   if (said.type === 'attachment') await storeFileMessage(conversation, message, said.content, media!);
-  else if (!(await conversation.receive(packet, { source: message }))) await stage(conversation, packet, message);
+  else if (!(await receivePacket(conversation, packet, { source: message })))
+    await stage(conversation, packet, message);
   // What came before its message is applied now, or with the next one.
   await flushSecureControls(conversation).catch(() => {});
   if (CHAT_MESSAGES.includes(said.type) || said.type === 'social') await conversation.hooks.processed(id);

@@ -2,6 +2,7 @@ import { isHex, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
 import type { Conversation } from '../conversation/conversation';
 import type { SecureSource } from './receive-packet';
+import { receivePacket } from './receive-packet';
 import { RefusedContentError } from './refused-content';
 import { createWaitingList } from './waiting-list';
 
@@ -32,7 +33,7 @@ export async function flushSecureControls(conversation: Conversation): Promise<v
 
 async function isDone(conversation: Conversation, { packet, room, senderDevice }: StagedAction): Promise<boolean> {
   try {
-    return await conversation.receive(packet, { source: { room, senderDevice } });
+    return await receivePacket(conversation, packet, { source: { room, senderDevice } });
   } catch (failure) {
     if (failure instanceof RefusedContentError) return true;
     throw failure;

@@ -6,14 +6,13 @@ import { isRefusal, isSentBefore, statusOf } from '@/net/api/client/request-erro
 import { beginProgress } from '../../media/transfer/send-progress';
 import { laneOf } from '../../message-send-queue';
 import { removeStableEnvelopes } from '../changes/message-content';
+import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
-import type { UploadingChat } from '../media/outgoing/file-upload';
 import { sendWaiting } from './send-waiting';
 import { lateAudience, withAudience } from './store-own-message';
 
 /** A chat from which messages leave. */
-export type SendingChat = UploadingChat &
-  Pick<Conversation, 'departures' | 'outgoingVideos' | 'publications' | 'locations'>;
+export type SendingChat = ChatCore & Pick<Conversation, 'departures' | 'outgoingVideos' | 'publications' | 'locations'>;
 
 /** The two are no contacts yet. */
 const NO_CONTACT = 409;

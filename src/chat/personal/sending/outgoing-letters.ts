@@ -27,13 +27,13 @@ import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import { reconcileSupport, reconcileTogether } from '../../letters/reconcile';
 import { envelopeWithdrawalPending } from '../../letters/withdrawal-list';
 import type { ChatCore } from '../conversation/chat-core';
-import { type UploadingChat, uploadFile } from '../media/outgoing/file-upload';
+import { uploadFile } from '../media/outgoing/file-upload';
 import { lateAudience, withAudience } from './store-own-message';
 
 /** What goes with a letter: one file, with the list of what it holds, or one recording. */
 export type LetterMedia = { attachment?: LoadedAttachment; bundle?: SocialBundleItem[]; voice?: VoiceMessage };
 
-type LetterSendingChat = UploadingChat & {
+type LetterSendingChat = ChatCore & {
   promoteOutgoingContact(): Promise<void>;
 };
 

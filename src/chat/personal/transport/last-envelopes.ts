@@ -2,8 +2,8 @@ import { open } from '@/core/crypto/sealed-packets';
 import type { Conversation } from '../conversation/conversation';
 import { readBlockedContacts } from '../messenger/blocked-contacts';
 import { isCutShort, isSignal, readInbox } from '../polling/inbox-read';
+import type { InboxEnvelope } from '../reception/inbox';
 import { RefusedContentError } from '../reception/refused-content';
-import type { InboxEnvelope } from './deliver';
 
 /**
  * Takes in what the peer has sent in the ordinary way and still waits at the server. Right after that the chat becomes secure, and
@@ -19,7 +19,7 @@ export async function takeLastEnvelopes(conversation: Conversation): Promise<voi
     const waiting = envelopes.filter(envelope => !isSignal(envelope) && !tried.has(envelope.id));
     for (const envelope of waiting) {
       tried.add(envelope.id);
-      await conversation.deliver(envelope).catch(failure => {
+      await conversation.inbox.receive(envelope).catch(failure => {
         if (isReadable(conversation, envelope) && !(failure instanceof RefusedContentError)) throw failure;
       });
     }

@@ -2,7 +2,7 @@ import { isRecord } from '@/basics/record-checks';
 import { failureText } from '@/core/i18n/failure-text';
 import { accessClient } from '@/net/api/access/access-client';
 import type { Conversation } from '../conversation/conversation';
-import type { InboxEnvelope } from './deliver';
+import type { InboxEnvelope } from '../reception/inbox';
 
 const POLL_MS = 1500;
 
@@ -75,7 +75,7 @@ export const serverLinkOperations = {
 /** One that can't be read doesn't hold back the next. */
 async function deliverItem(conversation: Conversation, item: InboxEnvelope): Promise<void> {
   try {
-    await conversation.deliver(item);
+    await conversation.inbox.receive(item);
   } catch (failure) {
     report(conversation, failure, 'Не удалось прочитать конверт.');
   }

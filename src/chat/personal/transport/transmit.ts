@@ -23,6 +23,7 @@ import {
   isStageableText,
   wakeOf,
 } from './packet-kinds';
+import { stableEnvelope } from './stable-envelope';
 
 const OFFLINE = 'Сначала подключите VPS. Сообщение осталось на устройстве.';
 
@@ -126,7 +127,7 @@ async function sendMessage(conversation: Conversation, packet: PeerPacket, signa
   if (!server) throw new Error(OFFLINE);
   const sealed = await sealPacket(conversation, packet, signal);
   conversation.assertSending(signal);
-  const box = packet.type === 'receipt' ? sealed : await conversation.stableEnvelope(packet, sealed);
+  const box = packet.type === 'receipt' ? sealed : await stableEnvelope(conversation, packet, sealed);
   await conversation.locations.sendWhileShared(packet, shared => {
     conversation.assertSending(signal);
     return server.send(peer, packet.id, 'message', box, {

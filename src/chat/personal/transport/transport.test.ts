@@ -102,13 +102,13 @@ test('an envelope is stored once however often it comes, and acknowledged only w
   keyValueStore.beforeWrite = () => {
     throw new Error('The disk is full');
   };
-  await expect(chat.deliver(envelope)).rejects.toThrow('The disk is full');
+  await expect(chat.inbox.receive(envelope)).rejects.toThrow('The disk is full');
   keyValueStore.beforeWrite = undefined;
   expect(sent('/api/ack')).toEqual([]);
   expect(processed).not.toHaveBeenCalled();
 
-  await Promise.all([chat.deliver(envelope), chat.deliver(envelope)]);
-  await chat.deliver(envelope);
+  await Promise.all([chat.inbox.receive(envelope), chat.inbox.receive(envelope)]);
+  await chat.inbox.receive(envelope);
   expect(shown.messages.map(message => message.text)).toEqual(['Hello']);
   expect(processed).toHaveBeenCalledWith(envelope.id);
   expect(sent('/api/ack')[0]).toMatchObject({ items: [{ sender: friend.key, id: envelope.id }] });
@@ -118,16 +118,16 @@ test('an envelope that is not for now, or not what it says, stays at the server'
   let isReady = false;
   const { chat, friend, identity, shown } = await connectedChat({ canReceiveMessage: () => isReady });
   const envelope = friend.envelope(friend.packet(identity.publicKey, 'text', { text: 'Hello' }));
-  await chat.deliver(envelope);
+  await chat.inbox.receive(envelope);
   isReady = true;
-  await chat.deliver({ ...envelope, sender: 'a'.repeat(64) });
+  await chat.inbox.receive({ ...envelope, sender: 'a'.repeat(64) });
   const ofGroup = friend.envelope(friend.packet(identity.publicKey, 'text', { text: 'Hello all', groupId: idOf(3) }));
   for (const wrong of [{ ...envelope, id: idOf(2) }, { ...envelope, kind: 'signal' as const }, ofGroup]) {
-    await expect(chat.deliver(wrong)).rejects.toThrow('Сервер вернул несовпадающие данные');
+    await expect(chat.inbox.receive(wrong)).rejects.toThrow('Сервер вернул несовпадающие данные');
   }
   const stranger = newFriend();
   const forged = stranger.envelope({ ...stranger.packet(identity.publicKey, 'text', { text: 'Forged' }) });
-  await expect(chat.deliver({ ...forged, sender: friend.key })).rejects.toThrow('Проверка подлинности');
+  await expect(chat.inbox.receive({ ...forged, sender: friend.key })).rejects.toThrow('Проверка подлинности');
   expect(shown.messages).toEqual([]);
   expect(sent('/api/ack')).toEqual([]);
 });
@@ -135,7 +135,7 @@ test('an envelope that is not for now, or not what it says, stays at the server'
 test('what comes in the ordinary way for a chat that has become a secure one is kept apart, unless it is there already', async () => {
   const { chat, friend, identity, shown } = await connectedChat();
   const early = friend.envelope(friend.packet(identity.publicKey, 'text', { text: 'Early' }, idOf(7)));
-  await chat.deliver(early);
+  await chat.inbox.receive(early);
   const deletion = friend.envelope(friend.packet(identity.publicKey, 'receipt', { messageId: idOf(7) }, idOf(7)));
   const status = {
     instance: idOf(1),
@@ -150,11 +150,13 @@ test('what comes in the ordinary way for a chat that has become a secure one is 
   });
   const envelope = friend.envelope(friend.packet(identity.publicKey, 'text', { text: 'Late' }));
   for (let time = 0; time < 2; time++) {
-    await expect(chat.deliver(envelope)).rejects.toThrow('Старый способ отправки отключён.');
+    await expect(chat.inbox.receive(envelope)).rejects.toThrow('Старый способ отправки отключён.');
   }
-  await expect(chat.deliver({ ...envelope, ciphertext: '00'.repeat(40) })).rejects.toThrow('Проверка подлинности');
+  await expect(chat.inbox.receive({ ...envelope, ciphertext: '00'.repeat(40) })).rejects.toThrow(
+    'Проверка подлинности',
+  );
   expect(await legacySecureRecoveryCount(identity.publicKey)).toBe(1);
-  await expect(chat.deliver(deletion)).rejects.toThrow('Старый способ отправки отключён.');
+  await expect(chat.inbox.receive(deletion)).rejects.toThrow('Старый способ отправки отключён.');
   provideNativeModule('RivuSecureMessaging', null);
   expect(shown.messages.map(({ text }) => text)).toEqual(['Early']);
   expect(sent('/api/ack')).toHaveLength(1);
@@ -170,11 +172,11 @@ test('texts that the user is waiting for do not wait for the server, nor for the
     return friend.envelope(friend.packet(identity.publicKey, type, data, idOf(number)));
   });
   server.answer(neverAnswers);
-  for (const envelope of envelopes.slice(0, 4)) await chat.deliver(envelope, { fastAck: true });
+  for (const envelope of envelopes.slice(0, 4)) await chat.inbox.receive(envelope, { fastAck: true });
   expect(shown.messages).toHaveLength(3);
-  expect(chat.foregroundDeliveryAcks.size).toBe(4);
+  expect(chat.inbox.unconfirmed.size).toBe(4);
   // Too many are under way: this one takes its time.
-  const last = chat.deliver(envelopes[4]!, { fastAck: true });
+  const last = chat.inbox.receive(envelopes[4]!, { fastAck: true });
   const isDone = await Promise.race([last.then(() => true), new Promise(resolve => setTimeout(resolve, 50, false))]);
   expect(isDone).toBe(false);
   chat.close();

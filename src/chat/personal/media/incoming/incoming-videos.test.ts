@@ -67,13 +67,13 @@ const recordsOf = () => [...phone.disk.keys()].filter(key => key.includes(':medi
 
 test('a video is shown at once, can be played while it comes in, and is acknowledged when it is whole', async () => {
   const { chat, relay, header, upload, finish } = await start();
-  await chat.deliver(header);
+  await chat.inbox.receive(header);
   expect(chat.messages).toMatchObject([{ text: 'The lake', mediaDownload: 'pending', mediaV2: { state: 'open' } }]);
   await expect(chat.mediaV2Resource({ id: ID, from: 'peer' })).rejects.toThrow('Видео ещё готовится к просмотру.');
   upload(0, 1);
   await eventually(async () => expect(await chat.mediaV2Resource({ id: ID, from: 'peer' })).toBeTruthy());
   // It comes again with each poll.
-  await chat.deliver(header);
+  await chat.inbox.receive(header);
   expect(relay.calls).toEqual([]);
   upload(2);
   finish();
@@ -86,7 +86,7 @@ test('a video is shown at once, can be played while it comes in, and is acknowle
     3000,
     DIGEST,
   ]);
-  await chat.deliver(header);
+  await chat.inbox.receive(header);
   expect(relay.calls).toHaveLength(3);
 });
 
@@ -96,7 +96,7 @@ test('an app that ended right before the last acknowledgement makes up for it', 
   finish();
   const { ack } = server;
   server.ack = () => Promise.reject(new Error('The app has ended'));
-  await chat.deliver(header);
+  await chat.inbox.receive(header);
   await eventually(() => expect(chat.messages[0]!.mediaDownload).toBeUndefined());
   await chat.closeAndWait();
   expect(recordsOf()).toHaveLength(1);
@@ -114,7 +114,7 @@ test('a video that the user removes before its sender has heard of it counts as 
   finish();
   const { ack } = server;
   server.ack = () => Promise.reject(new Error('Offline'));
-  await chat.deliver(header);
+  await chat.inbox.receive(header);
   await eventually(() => expect(chat.messages[0]!.mediaDownload).toBeUndefined());
   await eventually(() => expect(chat.incomingVideos.mediaV2Receives.size).toBe(0));
 
@@ -122,7 +122,7 @@ test('a video that the user removes before its sender has heard of it counts as 
   device.runtime.resource = () => Promise.reject(new Error('There is no finished copy of this video'));
   const mark = mediaRemovedKey(identity.publicKey, server.friend.key, { from: 'peer', id: ID });
   phone.disk.set(mark, encryptLocal(true, identity, randomBytes));
-  await chat.deliver(header);
+  await chat.inbox.receive(header);
   expect([relay.calls.includes('acknowledge'), recordsOf()]).toEqual([true, []]);
 });
 
@@ -132,7 +132,7 @@ test.each([
 ] as const)('%s', async (_, refusals, isGone) => {
   const { chat, server, device, header } = await start();
   server.refusals.push(...refusals);
-  await chat.deliver(header);
+  await chat.inbox.receive(header);
   await eventually(() => expect(chat.messages[0]!.mediaDownload).toBe('failed'));
   expect(chat.messages[0]!.mediaV2Unavailable).toBe(isGone);
   await eventually(() => expect(recordsOf()).toHaveLength(isGone ? 0 : 1));
@@ -148,7 +148,7 @@ test('a video that is here is not called gone when the server forgets it before 
     server.refusals.push(410, 410, 410);
     throw new ServerRequestError('Передача не найдена.', 410);
   };
-  await chat.deliver(header);
+  await chat.inbox.receive(header);
   await eventually(() => expect(recordsOf()).toEqual([]));
   await eventually(() => expect(chat.incomingVideos.mediaV2Receives.size).toBe(0));
   expect([chat.messages[0]!.mediaV2?.state, shown.errors, device.removed]).toEqual(['final', [], []]);
@@ -162,7 +162,7 @@ test.each([0, 10])('a video that broke off goes on by itself, its sender %i days
   const { chat, server, relay, header, upload, finish } = await start();
   vi.setSystemTime(Date.now() - days * 86_400_000);
   server.refusals.push(503, 503);
-  await chat.deliver(header);
+  await chat.inbox.receive(header);
   await eventually(() => expect(chat.messages[0]!.mediaDownload).toBe('failed'));
   upload(0, 1);
   finish();
@@ -186,7 +186,7 @@ test.each([
   // Its header comes again with each poll.
   const pass = async (seconds: number) => {
     for (let second = 0; second < seconds; second += 4) {
-      await chat.deliver(header);
+      await chat.inbox.receive(header);
       await vi.advanceTimersByTimeAsync(4000);
     }
   };
@@ -204,7 +204,7 @@ test.each([
 test.each(['deleted', 'cleared'] as const)('nothing is left of a video that comes in while it is %s', async how => {
   const { chat, shown, device, header, relay, upload } = await start();
   upload(0, 1);
-  await chat.deliver(header);
+  await chat.inbox.receive(header);
   await eventually(() => expect(device.runtime.playableResource(ID)).toBeTruthy());
   if (how === 'deleted') await chat.deleteMessages([{ id: ID, from: 'peer' }]);
   else await clearChat(chat);
@@ -213,7 +213,7 @@ test.each(['deleted', 'cleared'] as const)('nothing is left of a video that come
   expect(new Set(device.removed)).toEqual(new Set([ID]));
   // Its header would come for ever, and its sender wait.
   const receipt = vi.spyOn(chat.receipts, 'confirm');
-  await chat.deliver(header);
+  await chat.inbox.receive(header);
   expect(receipt.mock.calls).toEqual([[ID, false, false]]);
   expect([relay.calls, recordsOf(), shown]).toMatchObject([['acknowledge'], [], { messages: [], errors: [] }]);
 });
@@ -224,7 +224,7 @@ test('without its module a device says so once, and fetches the video as soon as
   device.runtime = undefined as never;
   upload(0, 1);
   finish();
-  for (let poll = 0; poll < 2; poll++) await chat.deliver(header);
+  for (let poll = 0; poll < 2; poll++) await chat.inbox.receive(header);
   expect(chat.messages).toMatchObject([{ mediaDownload: 'failed', mediaV2NativeOnly: true }]);
   expect(shown.errors).toHaveLength(1);
   device.runtime = runtime;

@@ -9,6 +9,7 @@ import { ServerRequestError } from '@/net/api/client/request-errors';
 import { keyValueStore } from '@/platform/key-value-store.memory';
 import { eventually, newFile, newFileServer, startChat } from '../../../media/file.fixture';
 import { idOf } from '../../conversation/conversation.fixture';
+import { receivePacket } from '../../reception/receive-packet';
 
 beforeEach(async () => {
   vi.useRealTimers();
@@ -37,7 +38,7 @@ test.each(['killed', 'one failure'] as const)(
       const before = await startChat(server);
       const packet = server.upload(before.identity.publicKey, idOf(1), file);
       writes = await withFailingWrite(landed, kind, async () => {
-        await before.chat.receive(packet);
+        await receivePacket(before.chat, packet);
         await eventually(() => expect(before.chat.incomingFiles.fetching).toBe(0));
       });
       before.chat.close();
@@ -47,7 +48,7 @@ test.each(['killed', 'one failure'] as const)(
       if (isTaken) await expectWhole(after, idOf(1), file);
       else {
         // The server still has the packet, and it comes again.
-        await after.chat.receive(packet);
+        await receivePacket(after.chat, packet);
         await eventually(() => expect(after.shown.messages[0]!.mediaDownload).toBeUndefined());
         await expectWhole(after, idOf(1), file);
       }
@@ -64,14 +65,14 @@ test('a file is shown at once, and comes while its sender still uploads it', asy
   const file = await newFile('a.jpg', 4 * FILE_PART_BYTES);
   const me = identity.publicKey;
   const packet = server.upload(me, idOf(1), file, [0, 2]);
-  expect(await chat.receive(packet)).toBe(false);
+  expect(await receivePacket(chat, packet)).toBe(false);
   expect(shown.messages).toMatchObject([{ text: 'Фото', mediaDownload: 'pending' }]);
   const progress = () => readMediaReceiveProgress(chat, { from: 'peer', id: idOf(1) });
   await eventually(() => expect(progress()).toMatchObject({ phase: 'receiving', percent: 50 }));
   await expect(chat.attachmentData(shown.messages[0]!)).rejects.toThrow('Файл ещё загружается.');
 
   // The packet comes again with every look into the inbox.
-  expect(await chat.receive(packet)).toBe(false);
+  expect(await receivePacket(chat, packet)).toBe(false);
   server.upload(me, idOf(1), file, [1, 3]);
   await eventually(() => expect(server.files.get(idOf(1))!.isTaken).toBe(true));
   await expectWhole(started, idOf(1), file);
@@ -83,8 +84,10 @@ test('a file is shown at once, and comes while its sender still uploads it', asy
       .match(/\d/g)!
       .sort(),
   ).toEqual([...'0123']);
-  expect(await chat.receive(packet)).toBe(true);
-  await expect(chat.receive({ ...packet, time: packet.time + 1 })).rejects.toThrow('Описание файла не совпадает.');
+  expect(await receivePacket(chat, packet)).toBe(true);
+  await expect(receivePacket(chat, { ...packet, time: packet.time + 1 })).rejects.toThrow(
+    'Описание файла не совпадает.',
+  );
 });
 
 test('a file from a clock far ahead comes as well', async () => {
@@ -93,7 +96,7 @@ test('a file from a clock far ahead comes as well', async () => {
   const file = await newFile('a.jpg', 2 * FILE_PART_BYTES);
   const me = started.identity.publicKey;
   const packet = { ...server.upload(me, idOf(1), file, [0]), time: Date.now() + 1e9 };
-  for (let look = 0; look < 2; look++) expect(await started.chat.receive(packet)).toBe(false);
+  for (let look = 0; look < 2; look++) expect(await receivePacket(started.chat, packet)).toBe(false);
   server.upload(me, idOf(1), file, [1]);
   await eventually(() => expectWhole(started, idOf(1), file));
 });
@@ -104,10 +107,10 @@ test('files of others need not wait for those that somebody uploads slowly', asy
   const quickChat = await startChat(quick);
   const me = slowChat.identity.publicKey;
   const file = await newFile('a.jpg', 2 * FILE_PART_BYTES);
-  for (const id of [idOf(1), idOf(2)]) await slowChat.chat.receive(slow.upload(me, id, file, [0]));
+  for (const id of [idOf(1), idOf(2)]) await receivePacket(slowChat.chat, slow.upload(me, id, file, [0]));
   const reads = () => slow.calls.filter(call => call.startsWith('read'));
   await eventually(() => expect(reads()).toEqual(['read 0', 'read 0']));
-  await quickChat.chat.receive(quick.upload(me, idOf(3), file));
+  await receivePacket(quickChat.chat, quick.upload(me, idOf(3), file));
   await eventually(() => expectWhole(quickChat, idOf(3), file));
   expect(slowChat.shown.messages).toMatchObject([{ mediaDownload: 'pending' }, { mediaDownload: 'pending' }]);
   for (const id of [idOf(1), idOf(2)]) slow.upload(me, id, file);
@@ -123,7 +126,7 @@ test('a sender who stops uploading does not keep the place of others', async () 
   const files = await Promise.all(['a', 'b', 'c'].map(name => newFile(name, 2 * FILE_PART_BYTES)));
   vi.useFakeTimers();
   for (const [place, file] of files.entries()) {
-    await chat.receive(server.upload(me, idOf(place), file, place === 2 ? undefined : [0]));
+    await receivePacket(chat, server.upload(me, idOf(place), file, place === 2 ? undefined : [0]));
   }
   const expectStates = (...states: unknown[]) =>
     eventually(async () => {
@@ -154,7 +157,7 @@ test.each([
     await eventually(() => expect(storedParts().length).toBeGreaterThan(1));
     throw failure;
   };
-  await chat.receive(packet);
+  await receivePacket(chat, packet);
   await eventually(() => expect(shown.messages[0]?.mediaDownload).toBe('failed'));
   expect(shown.errors).toEqual(failure.message.startsWith('No space') ? [failure.message] : []);
   expect(storedParts().length > 0).toBe(failure instanceof ServerRequestError);
@@ -163,7 +166,7 @@ test.each([
   server.before = async () => {};
   const now = performance.now();
   const clock = vi.spyOn(performance, 'now').mockReturnValue(now + 16_000);
-  await chat.receive(packet);
+  await receivePacket(chat, packet);
   expect(chat.incomingFiles.fetching).toBe(how === 'by itself' ? 1 : 0);
   clock.mockRestore();
   await chat.incomingFiles.retry(idOf(1));
@@ -184,12 +187,12 @@ test('a file comes by itself when the disk was so full that its message could no
     };
     throw new Error('No space left on device');
   };
-  await chat.receive(packet);
+  await receivePacket(chat, packet);
   await eventually(() => expect(chat.incomingFiles.fetching).toBe(0));
   delete keyValueStore.beforeWrite;
   server.before = async () => {};
   const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 16_000);
-  await chat.receive(packet);
+  await receivePacket(chat, packet);
   clock.mockRestore();
   await eventually(() => expectWhole(started, idOf(1), file));
 });
@@ -202,7 +205,7 @@ test('a file that the user removes while it comes is not fetched again', async (
     if (call !== 'read 2,3') return;
     await keyValueStore.setItem(mediaRemovedKey(identity.publicKey, chat.peer, { from: 'peer', id: idOf(1) }), 'mark');
   };
-  await chat.receive(packet);
+  await receivePacket(chat, packet);
   await eventually(() => expect(shown.messages[0]?.mediaDownload).toBe('failed'));
   const calls = server.calls.length;
   chat.incomingFiles.goOn();
@@ -222,9 +225,9 @@ test('a file that was deleted while it came leaves nothing behind', async () => 
     deleting = chat.deleteMessages(shown.messages);
     await deleting;
   };
-  await chat.receive(packet);
+  await receivePacket(chat, packet);
   await eventually(() => expect(deleting).toBeDefined());
   await eventually(() => expect(chat.incomingFiles.fetching).toBe(0));
   expect([shown.messages, storedParts()]).toEqual([[], []]);
-  expect(await chat.receive(packet)).toBe(true);
+  expect(await receivePacket(chat, packet)).toBe(true);
 });

@@ -1,7 +1,7 @@
 import { isAbortError } from '@/basics/abort';
 import { isRecord } from '@/basics/record-checks';
 import { wrongReply } from '@/basics/wrong-reply';
-import { type PeerPacket, type SealedBox, seal } from '@/core/crypto/sealed-packets';
+import { type PeerPacket, seal } from '@/core/crypto/sealed-packets';
 import { type Attachment, FILE_MAX_BYTES, parseAttachment } from '@/core/formats/attachment';
 import { ENVELOPE_BUNDLE_MIME, FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import type { SealedFilePart } from '@/core/formats/file-part-batch';
@@ -18,6 +18,7 @@ import type { ReelSendHandle } from '../../../media/transfer/send-progress';
 import { guardTransfer } from '../../../media/transfer/transfer-guard';
 import { withMediaTransfer } from '../../../media/transfer/transfer-slots';
 import type { ChatCore } from '../../conversation/chat-core';
+import { stableEnvelope } from '../../transport/stable-envelope';
 import { dropSealedPart, dropSealedParts, type FileUpload, keptSealedParts, sealedPart } from './sealed-parts';
 import { uploadSecurely } from './secure-upload';
 
@@ -27,11 +28,6 @@ export type UploadedItem = {
   readonly time: number;
   readonly attachment?: Attachment;
   readonly secureCheckpoint?: SecureCheckpoint;
-};
-
-/** A chat from which files leave. */
-export type UploadingChat = ChatCore & {
-  stableEnvelope(packet: PeerPacket, sealed: SealedBox): Promise<SealedBox>;
 };
 
 /** What the server says when a file is registered. */
@@ -49,7 +45,7 @@ type FileStart = {
  * knows that the peer has the file already.
  */
 export async function uploadFile(
-  chat: UploadingChat,
+  chat: ChatCore,
   item: UploadedItem,
   packet: PeerPacket,
   signal?: AbortSignal,
@@ -92,7 +88,7 @@ async function run(
 ): Promise<boolean> {
   const { chat, id, attachment, check } = upload;
   const { bytes, parts, delivery } = attachment;
-  const header = await chat.stableEnvelope(packet, seal(packet, chat.identity, randomBytes));
+  const header = await stableEnvelope(chat, packet, seal(packet, chat.identity, randomBytes));
   check();
   const reply = await server
     .beginFile(chat.peer, id, bytes, parts, header, mediaKindOf(packet, attachment))

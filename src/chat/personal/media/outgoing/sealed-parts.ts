@@ -9,11 +9,10 @@ import type { MediaTransferTrace } from '@/core/storage/media/transfer-diagnosti
 import { assertLegacyWrite } from '@/net/api/fence/legacy-write-fence';
 import { LONGEST_PART } from '../../../media/transfer/part-exchange';
 import type { ChatCore } from '../../conversation/chat-core';
-import type { UploadingChat } from './file-upload';
 
 /** One attempt to upload the file of an own message or envelope. */
 export type FileUpload = {
-  readonly chat: UploadingChat;
+  readonly chat: ChatCore;
   readonly id: string;
   readonly time: number;
   readonly attachment: Attachment;

@@ -8,6 +8,7 @@ import { ServerRequestError } from '@/net/api/client/request-errors';
 import { BATCHES, eventually, newFile, newFileServer, partOf, startChat } from '../../../media/file.fixture';
 import { observeReelSendProgress } from '../../../media/transfer/send-progress';
 import { idOf } from '../../conversation/conversation.fixture';
+import { receivePacket } from '../../reception/receive-packet';
 
 beforeEach(async () => {
   resetDevice();
@@ -99,7 +100,7 @@ test('a photo that the friend deletes halfway on one device is whole for the oth
   const { chat, identity, shown } = await startChat(server);
   const file = await newFile('a.jpg', 4 * FILE_PART_BYTES);
   const confirm = () =>
-    chat.receive(server.friend.packet(identity.publicKey, 'receipt', { messageId: shown.messages[0]!.id }));
+    receivePacket(chat, server.friend.packet(identity.publicKey, 'receipt', { messageId: shown.messages[0]!.id }));
   server.before = async call => {
     if (call !== 'bytes 2,3') return;
     await confirm();

@@ -8,6 +8,7 @@ import type { SealedPartReader } from '../../../media/transfer/part-exchange';
 import type { Conversation } from '../../conversation/conversation';
 import { parsePacketContent } from '../../reception/packet-content';
 import { isMessagePacket } from '../../transport/packet-kinds';
+import { stableEnvelope } from '../../transport/stable-envelope';
 import { openSealedPart, sealedPartKey } from './sealed-parts';
 
 /** What another app has shared into a chat: the system's share sheet has sealed it already. */
@@ -37,7 +38,7 @@ export const shareImportOperations = {
     const { message, attachment } = readMessage(this, job, packet);
     if (findMessage(this.messages, message)) return;
     if (attachment) await storeFile(this, id, attachment, bytes, readPart);
-    await this.stableEnvelope(packet, header);
+    await stableEnvelope(this, packet, header);
     await this.serialize(async () => {
       if (!findMessage(this.messages, message)) await this.commit([message]);
     });

@@ -218,7 +218,7 @@ test('a video is finished by the receipt of the peer when the answer of the serv
   await expect(chat.sendStreamingVideo({ source: picked })).rejects.toThrow('The server is gone');
   const { id } = chat.messages[0]!;
   relay.state = 'delivered';
-  await chat.deliver(friend.envelope(friend.packet(identity.publicKey, 'receipt', { messageId: id })));
+  await chat.inbox.receive(friend.envelope(friend.packet(identity.publicKey, 'receipt', { messageId: id })));
   await eventually(() => expect(chat.messages).toMatchObject([{ status: 'delivered', mediaV2: { state: 'final' } }]));
   await eventually(() => expect([recordsOf(), device.film.told.at(-1)]).toEqual([[], 'release']));
 });
@@ -302,7 +302,7 @@ async function startUnwanted() {
   sending.catch(() => {});
   await eventually(() => expect(relay.uploads).not.toEqual([]));
   const { id } = chat.messages[0]!;
-  await chat.deliver(friend.envelope(friend.packet(identity.publicKey, 'receipt', { messageId: id })));
+  await chat.inbox.receive(friend.envelope(friend.packet(identity.publicKey, 'receipt', { messageId: id })));
   relay.onUpload = async () => {};
   return { ...started, id, sending, goOn };
 }
@@ -334,7 +334,7 @@ test('a video that the peer deletes halfway and that can not be encoded any furt
   const { chat, server, device, friend, identity } = await start();
   device.beforeStep = async () => {
     const { id } = chat.messages[0]!;
-    await chat.deliver(friend.envelope(friend.packet(identity.publicKey, 'receipt', { messageId: id })));
+    await chat.inbox.receive(friend.envelope(friend.packet(identity.publicKey, 'receipt', { messageId: id })));
     throw new MediaV2TerminalProducerError('other');
   };
   await expect(chat.sendStreamingVideo({ source: picked })).rejects.toThrow('next:other');
