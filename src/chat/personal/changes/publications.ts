@@ -37,6 +37,7 @@ export class Publications {
   private specialWire: Promise<unknown> = Promise.resolve();
   private readonly storyDeletions = new UnfinishedDeletions(() => [`${this.chat.historyKey}:story-deleted:`]);
   private readonly runs = createSingleFlight<void>();
+  private hasRefusedStory = false;
 
   constructor(private readonly chat: PublishingChat) {}
 
@@ -48,6 +49,13 @@ export class Publications {
     // More than the whole pause is left when the clock was set back.
     if (chat.closed || !chat.server || (wait > 0 && wait <= RETRY_MS)) return;
     await this.runs('resend', () => this.resend());
+  }
+
+  /** The peer has sent a status as a message, as only an earlier version does: people are told once. */
+  refuseOldStory(): void {
+    if (this.hasRefusedStory) return;
+    this.hasRefusedStory = true;
+    this.chat.hooks.error('Собеседнику нужно обновить «RUVI»: истории теперь хранятся на сервере.');
   }
 
   publish(id: string): Promise<void> {

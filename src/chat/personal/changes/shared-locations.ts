@@ -14,6 +14,7 @@ import {
   type GeoPoint,
   LOCATION_TEXT,
   type LocationStop,
+  type LocationUpdate,
   locationActive,
   locationStop,
   type PendingLocationChange,
@@ -42,7 +43,7 @@ type SharingChat = ChatCore & {
   persistText(message: ChatMessage, intent: undefined, isStaged: boolean): Promise<void>;
 };
 
-/** The places that the user shares in a chat while they move. */
+/** The places that people share in a chat while they move. Those of the peer change with their messages. */
 export class LiveLocations {
   /** Those that were stopped just now: they count before the history knows of it. */
   readonly immediateLocationStops = new Map<string, LocationStop>();
@@ -52,6 +53,9 @@ export class LiveLocations {
   private sharedHere: ReadonlySet<string> = new Set();
   /** What is on its way to the server: finding it may take long where the network is bad. */
   private readonly leaving = new Set<{ id: string; call: AbortController }>();
+
+  /** The newest change of each location of the peer whose message has yet to come. */
+  private readonly awaited = new Map<string, number>();
 
   constructor(private readonly chat: SharingChat) {}
 
@@ -250,6 +254,17 @@ export class LiveLocations {
       const locationPending = { ...pending, stop };
       return [{ id, from, time: stop.startedAt, text: '', status: 'queued', deleted: true, locationPending }];
     });
+  }
+
+  /**
+   * Whether nobody needs a change of the peer any more whose message isn't here. Of all positions the newest is enough: a phone
+   * that never had the message would leave them at the server, where they hold up whatever the peer says after them.
+   */
+  isPast({ messageId, location, stop }: LocationUpdate): boolean {
+    const { sequence, expiresAt } = location ?? stop;
+    const newest = Math.max(sequence, this.awaited.get(messageId) ?? 0);
+    this.awaited.set(messageId, newest);
+    return expiresAt <= sharedTime() || (location !== undefined && sequence < newest);
   }
 
   private async takeOverStop(before: ChatMessage): Promise<void> {

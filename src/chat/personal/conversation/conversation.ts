@@ -129,11 +129,6 @@ export class Conversation implements OpenChat {
   readonly outgoingIntents = new WeakMap<OutgoingIntent, OutgoingPlace>();
   /** When the last place was taken: of two messages the later one has the greater time. */
   outgoingTime = 0;
-
-  /** The newest change of each live location of the peer whose message has yet to come. */
-  readonly awaitedPositions = new Map<string, number>();
-
-  legacyStoryNotice = false;
   readonly deletedMessages = new DeletedMessages();
 
   readonly calls = new ConversationCalls(this);

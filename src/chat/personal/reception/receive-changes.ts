@@ -21,18 +21,7 @@ export async function receiveLocation(conversation: Conversation, update: Locati
     if (location !== message.location) await conversation.commit([{ ...message, location }]);
     return true;
   });
-  return isHandled || isPast(conversation, update);
-}
-
-/**
- * Whether nobody needs a change any more whose message isn't here. Of all positions the newest is enough: a phone that never had
- * the message would leave them at the server, where they hold up whatever the peer says after them.
- */
-function isPast({ awaitedPositions }: Conversation, { messageId, location, stop }: LocationUpdate): boolean {
-  const { sequence, expiresAt } = location ?? stop;
-  const newest = Math.max(sequence, awaitedPositions.get(messageId) ?? 0);
-  awaitedPositions.set(messageId, newest);
-  return expiresAt <= sharedTime() || (location !== undefined && sequence < newest);
+  return isHandled || conversation.locations.isPast(update);
 }
 
 /** Puts the peer's reaction on a message of either side. False when the message has yet to come. */

@@ -34,10 +34,7 @@ export async function receiveMessage(
     return true;
   }
   if (statusStory) {
-    if (!conversation.legacyStoryNotice) {
-      conversation.hooks.error('Собеседнику нужно обновить «RUVI»: истории теперь хранятся на сервере.');
-    }
-    conversation.legacyStoryNotice = true;
+    conversation.publications.refuseOldStory();
     return false;
   }
   const message: ChatMessage = {
