@@ -4,8 +4,8 @@ export const closingOperations = {
   /** For good: what runs fails, and nothing is shown any more. */
   close(this: Conversation): void {
     if (this.closed) return;
-    this.secureEndpointStop?.();
-    this.secureEndpointStop = undefined;
+    this.unregisterSecure?.();
+    this.unregisterSecure = undefined;
     // First: each message that gives up its place looks for another one to send.
     this.closed = true;
     this.departures.close();
@@ -13,7 +13,6 @@ export const closingOperations = {
     this.incomingVideos.close();
     this.historyAbort.abort();
     this.history.close();
-    clearTimeout(this.timer);
     this.server?.close();
     this.calls.disconnect();
   },

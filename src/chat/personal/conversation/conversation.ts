@@ -45,17 +45,16 @@ import { sendTextOperations } from '../sending/send-text';
 import { sendVoiceOperations } from '../sending/send-voice';
 import { acceptMessageOperations } from '../sending/store-own-message';
 import { profileAnnouncer } from '../transport/profile-announcement';
-import { serverLinkOperations } from '../transport/server-link';
 import { transmitOperations } from '../transport/transmit';
 import { closingOperations } from './closing';
 import { composerOverlayOperations, type VisibleMessages } from './composer-overlay';
 import { historyCommitOperations } from './history-commit';
 import { historyLoadOperations } from './history-load';
 import type { ConversationHooks } from './hooks';
+import { lifecycleOperations } from './lifecycle';
 import { operationChainOperations } from './operation-chain';
 import type { OutgoingPlace } from './outgoing-places';
 import { outgoingPlacesOperations } from './outgoing-places';
-import { secureCallbacksOperations } from './secure-callbacks';
 import type { ConversationWorkIndex } from './work-index';
 import { awaitsOrdinarySending, workIndexOperations } from './work-index';
 
@@ -66,12 +65,11 @@ const areas = [
   outgoingPlacesOperations,
   historyLoadOperations,
   historyCommitOperations,
-  secureCallbacksOperations,
+  lifecycleOperations,
   operationChainOperations,
   composerOverlayOperations,
   closingOperations,
   transmitOperations,
-  serverLinkOperations,
   acceptMessageOperations,
   sendTextOperations,
   sendVoiceOperations,
@@ -107,14 +105,13 @@ export class Conversation implements OpenChat {
 
   /** Set while the chat is connected. */
   server?: ServerClient;
-  timer?: ReturnType<typeof setTimeout>;
   closed = false;
   /** On it the history changes, one change after the other. */
   readonly operations = createSerialQueue();
   /** Fires when the chat closes. */
   readonly historyAbort = new AbortController();
   /** Ends the registration for messages of the secure protocol. */
-  secureEndpointStop?: (() => void) | undefined;
+  unregisterSecure?: (() => void) | undefined;
 
   readonly departures = new Departures<ChatMessage>(this, {
     compare: compareChatMessages,

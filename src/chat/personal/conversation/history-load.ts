@@ -1,3 +1,4 @@
+import { failedSecure, publishedSecure } from '@/chat/personal/reception/delivery-outcome';
 import { readLocalHistoryAsync } from '@/core/storage/history/history-envelope';
 import { decryptLocalAsync } from '@/core/storage/history/large-history-crypto';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
@@ -12,7 +13,6 @@ import { receiveSecure } from '../reception/receive-secure';
 import { restoreComposerText } from '../sending/composer-recovery';
 import { takeLastEnvelopes } from '../transport/last-envelopes';
 import type { Conversation } from './conversation';
-import { failedSecure, publishedSecure } from './secure-callbacks';
 
 export const historyLoadOperations = {
   /** Loads and shows the history, and takes the chat's secure messages from then on. After a failure it may be tried again. */
@@ -23,8 +23,8 @@ export const historyLoadOperations = {
     this.assertOpen();
     this.publishMessages();
 
-    this.secureEndpointStop?.();
-    this.secureEndpointStop = registerSecureChatEndpoint(this.identity.publicKey, this.secureTarget, {
+    this.unregisterSecure?.();
+    this.unregisterSecure = registerSecureChatEndpoint(this.identity.publicKey, this.secureTarget, {
       receive: message => receiveSecure(this, message),
       takeOrdinary: () => takeLastEnvelopes(this),
       published: (id, _sequence, guard) => publishedSecure(this, id, guard),

@@ -3,7 +3,6 @@ import { ServerRequestError } from '@/net/api/client/request-errors';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import { synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
 import { tellEnds } from '../calls/untold-ends';
-import type { Conversation } from '../conversation/conversation';
 import type { Messenger } from '../messenger/messenger';
 import type { InboxEnvelope } from '../reception/inbox';
 import { inBackground } from './background-work';
@@ -180,22 +179,7 @@ async function deliver(hub: Messenger, poll: Poll, inbox: Inbox, withSignals: bo
 
 /** Sends what waits in all chats. Each reports its failures by itself, and tries again at the next poll. */
 function flushChats({ dialogs }: Messenger): void {
-  for (const { conversation, initialized } of dialogs.values())
-    if (initialized) flushChat(conversation).catch(() => {});
-}
-
-async function flushChat(conversation: Conversation): Promise<void> {
-  conversation.outbox.sendDue();
-  conversation.secureFiles.retryDue();
-  await Promise.all([
-    conversation.reads.flush(),
-    conversation.reactions.flush(),
-    conversation.receipts.areHeld && conversation.receipts.flush(),
-    conversation.locations.flushLocations(),
-    conversation.publications.purgeExpiredStories(),
-    conversation.publications.flushSpecialMessages(),
-    conversation.deletions.flush(),
-  ]);
+  for (const { conversation, initialized } of dialogs.values()) if (initialized) conversation.flush();
 }
 
 /**

@@ -20,17 +20,13 @@ const heldReceipts = createWaitingList('secure-receipts', {
 /** Tells the peer which of their messages are here. */
 export class DeliveryReceipts {
   private readonly runs = createSingleFlight<void>();
-  private hasHeld = false;
+  /** Some may wait until the chat is secure, or couldn't be sent yet. Else there is nothing to look for. */
+  private mayHold = true;
 
   constructor(
     private readonly chat: ChatCore,
     private readonly reads: ConversationReads,
   ) {}
-
-  /** Some wait until the chat is secure, or couldn't be sent yet: the next poll tries again. */
-  get areHeld(): boolean {
-    return this.hasHeld;
-  }
 
   /** A chat message is here, or the user has it before their eyes. */
   async confirmShown(packet: PeerPacket, isSecure: boolean): Promise<void> {
@@ -58,19 +54,20 @@ export class DeliveryReceipts {
     if (!isSecure && !SECURE_MESSAGING_REQUIRED) return chat.transmit(receipt);
     const isSame = ({ data }: UnknownRecord) => isRecord(data) && data.messageId === messageId;
     await heldReceipts.add(chat, receipt, isSame).catch(() => {});
+    this.mayHold = true;
     this.flush().catch(() => {});
   }
 
   /** Sends the held ones, once they can leave. */
   async flush(): Promise<void> {
     const { chat } = this;
-    if (!chat.server) return;
-    this.hasHeld = (await heldReceipts.read(chat)).length > 0;
-    if (!this.hasHeld || !(await canConfirm(chat))) return;
+    if (!chat.server || !this.mayHold) return;
+    this.mayHold = (await heldReceipts.read(chat)).length > 0;
+    if (!this.mayHold || !(await canConfirm(chat))) return;
     await this.runs('', async () => {
       for (let sent = 0; sent < MOST_IN_RUN && !chat.closed; sent++) {
         const [next] = await heldReceipts.read(chat);
-        this.hasHeld = next !== undefined;
+        this.mayHold = next !== undefined;
         if (!next) return;
         if (isReceipt(next, chat)) await chat.transmit(next);
         await heldReceipts.remove(chat, entry => entry.id === next.id);

@@ -5,6 +5,7 @@ import { device, resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { FILE_PART_BYTES } from '@/core/formats/attachment-limits';
 import { createSecureMedia, sealSecureMediaPart } from '@/core/formats/secure-media';
+import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { loadAttachment } from '@/core/storage/media/attachment-store';
 import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { mediaRemovedKey } from '@/core/storage/media/personal-media-guards';
@@ -375,9 +376,10 @@ test('receipts wait for the server and survive a restart, and polls go on with t
   await expect(next.chat.receipts.flush()).rejects.toThrow('Offline');
   for (const sent of [0, 100]) {
     expect(next.received()).toHaveLength(sent);
-    expect(next.chat.receipts.areHeld).toBe(true);
     await next.chat.receipts.flush();
   }
-  expect(next.chat.receipts.areHeld).toBe(false);
   expect(next.received().map(({ data }) => data.messageId)).toEqual(next.chat.messages.map(({ id }) => id));
+  const read = vi.spyOn(socialLetterStorage, 'get');
+  await next.chat.receipts.flush();
+  expect(read).not.toHaveBeenCalled();
 });

@@ -1,24 +1,14 @@
 import { failSocialDelivery, findSocialLetter, setSocialStatus } from '@/model/letters/letter-store';
 import { findMessage } from '@/model/messages/history-merge';
 import type { SecureDeliveryFailure } from '@/secure/protocol/chat/received-message';
-import { prepareSecureChat } from '@/secure/protocol/chat/sending';
-import type { Conversation } from './conversation';
-
-export const secureCallbacksOperations = {
-  /** Prepares a secure chat before its first message, where one is needed. */
-  async prepareProtection(this: Conversation): Promise<void> {
-    this.assertOpen();
-    await prepareSecureChat(this.identity.publicKey, this.secureTarget);
-    this.assertOpen();
-  },
-};
+import type { ChatCore } from '../conversation/chat-core';
 
 /** The relay has taken an own message. `guard` fails once that is no concern of this chat any more. */
-export function publishedSecure(conversation: Conversation, id: string, guard: () => void = () => {}): Promise<void> {
-  return conversation.serialize(async () => {
+export function publishedSecure(chat: ChatCore, id: string, guard: () => void = () => {}): Promise<void> {
+  return chat.serialize(async () => {
     guard();
-    const message = findMessage(conversation.messages, { id, from: 'me' });
-    if (!message || message.deleted) return publishEnvelope(conversation, id, guard);
+    const message = findMessage(chat.messages, { id, from: 'me' });
+    if (!message || message.deleted) return publishEnvelope(chat, id, guard);
     if (message.secureFailure) {
       throw new Error('Противоречивое подтверждение доставки. Сообщение сохранено.');
     }
@@ -26,26 +16,26 @@ export function publishedSecure(conversation: Conversation, id: string, guard: (
     // Only the message of a video has left: the film is still on its way.
     if (mediaV2?.state === 'open' || (status !== 'pending' && !securePending)) return;
     const next = { ...message, securePending: false, status: status === 'delivered' ? status : 'queued' } as const;
-    await conversation.commit([next], guard);
+    await chat.commit([next], guard);
   });
 }
 
 /** An own message will never be delivered. */
 export async function failedSecure(
-  conversation: Conversation,
+  chat: ChatCore,
   failure: SecureDeliveryFailure,
   guard: () => void = () => {},
 ): Promise<void> {
   const { id, room, device, reason } = failure;
-  await conversation.serialize(async () => {
+  await chat.serialize(async () => {
     guard();
-    const message = findMessage(conversation.messages, { id, from: 'me' });
+    const message = findMessage(chat.messages, { id, from: 'me' });
     if (!message || message.deleted) {
       const check = () => {
         guard();
-        conversation.assertOpen();
+        chat.assertOpen();
       };
-      return failSocialDelivery(conversation.identity, conversation.peer, failure, check);
+      return failSocialDelivery(chat.identity, chat.peer, failure, check);
     }
     if (message.secureRoom !== room || message.secureSender !== device) {
       throw new Error('Источник неотправленного сообщения изменился.');
@@ -56,11 +46,11 @@ export async function failedSecure(
     if (message.secureFailure && message.secureFailure !== reason) {
       throw new Error('Статус неотправленного сообщения изменился.');
     }
-    await conversation.commit([{ ...message, secureFailure: reason, securePending: true }], guard);
+    await chat.commit([{ ...message, secureFailure: reason, securePending: true }], guard);
   });
 }
 
-async function publishEnvelope({ identity, peer }: Conversation, id: string, guard: () => void): Promise<void> {
+async function publishEnvelope({ identity, peer }: ChatCore, id: string, guard: () => void): Promise<void> {
   const letter = await findSocialLetter(identity, { peer, from: 'me', id });
   guard();
   if (letter?.secureFailure) throw new Error('Противоречивое подтверждение доставки конверта.');

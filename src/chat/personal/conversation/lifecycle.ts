@@ -1,0 +1,71 @@
+import { accessClient } from '@/net/api/access/access-client';
+import { prepareSecureChat } from '@/secure/protocol/chat/sending';
+import { pollInbox } from '../reception/inbox-polling';
+import type { Conversation } from './conversation';
+
+export const lifecycleOperations = {
+  /** Connects the chat, once, and starts to send what waits. With `skipInbox` somebody else hands it the envelopes. */
+  async connectServer(
+    this: Conversation,
+    origin: string,
+    invite = '',
+    skipInbox = false,
+    instance?: string,
+  ): Promise<void> {
+    if (this.server) throw new Error('VPS уже подключён. Для смены сервера закройте диалог.');
+    const { identity, peer, pairGeneration: epoch } = this;
+    const client = await accessClient(origin, this.mode, instance);
+    try {
+      client.bindOutboundOwner(identity.publicKey);
+      client.pairScope = { peer, ...(epoch && { epoch }) };
+      client.mayAsk = this.hooks.mayAsk;
+      if (invite) await client.register(identity.publicKey, invite);
+      else if (!skipInbox) await client.inbox();
+    } catch (failure) {
+      client.close();
+      throw failure;
+    }
+    if (this.closed || this.server) return client.close();
+    this.server = client;
+    this.incomingFiles.start();
+    this.secureFiles.resume();
+    this.incomingVideos.mediaReceiverReady();
+    this.outgoingVideos.finishDeliveredVideos();
+    this.outgoingVideos.finishReplacements().catch(() => {});
+    this.flush();
+    this.hooks.status('VPS подключён · ожидание собеседника');
+    if (!skipInbox) void pollInbox(this);
+  },
+
+  /** Sends what waits of all kinds, and goes on with files that are to be fetched. What fails is tried again the next time. */
+  flush(this: Conversation): void {
+    this.outbox.sendDue();
+    this.secureFiles.retryDue();
+    const { reads, reactions, receipts, locations, publications, deletions } = this;
+    const flushes = [
+      reads.flush(),
+      reactions.flush(),
+      receipts.flush(),
+      locations.flushLocations(),
+      publications.purgeExpiredStories(),
+      publications.flushSpecialMessages(),
+      deletions.flush(),
+    ];
+    for (const flush of flushes) flush.catch(() => {});
+  },
+
+  /** The network is back: nothing that it cut off waits for its next turn. */
+  goOnAfterOutage(this: Conversation): void {
+    this.departures.goOn();
+    this.incomingFiles.goOn();
+    this.incomingVideos.goOnAfterOutage();
+    this.secureFiles.goOn();
+  },
+
+  /** Prepares a secure chat before its first message, where one is needed. */
+  async prepareProtection(this: Conversation): Promise<void> {
+    this.assertOpen();
+    await prepareSecureChat(this.identity.publicKey, this.secureTarget);
+    this.assertOpen();
+  },
+};
