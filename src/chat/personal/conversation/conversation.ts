@@ -48,11 +48,10 @@ import { profileAnnouncer } from '../transport/profile-announcement';
 import { transmitOperations } from '../transport/transmit';
 import { closingOperations } from './closing';
 import { composerOverlayOperations, type VisibleMessages } from './composer-overlay';
-import { historyCommitOperations } from './history-commit';
-import { historyLoadOperations } from './history-load';
+import { historyChangeOperations } from './history-change';
 import type { ConversationHooks } from './hooks';
 import { lifecycleOperations } from './lifecycle';
-import { operationChainOperations } from './operation-chain';
+import { loadingOperations } from './loading';
 import type { OutgoingPlace } from './outgoing-places';
 import { outgoingPlacesOperations } from './outgoing-places';
 import type { ConversationWorkIndex } from './work-index';
@@ -63,10 +62,9 @@ const areas = [
   departureOperations,
   workIndexOperations,
   outgoingPlacesOperations,
-  historyLoadOperations,
-  historyCommitOperations,
+  loadingOperations,
+  historyChangeOperations,
   lifecycleOperations,
-  operationChainOperations,
   composerOverlayOperations,
   closingOperations,
   transmitOperations,

@@ -1,4 +1,6 @@
-import { type PeerPacket, type SealedBox, seal } from '@/core/crypto/sealed-packets';
+import { sharedTime } from '@/basics/shared-time';
+import { hex } from '@/core/crypto/codecs';
+import { type PeerPacket, type PeerPacketType, type SealedBox, seal } from '@/core/crypto/sealed-packets';
 import type { SecureCheckpoint } from '@/core/formats/secure-checkpoint';
 import { parseVoice } from '@/core/formats/voice-message';
 import { parseExperiment } from '@/model/activities/experiment/packet';
@@ -12,6 +14,7 @@ import { randomBytes } from '@/platform/random';
 import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
 import { uploadSecureVoice } from '@/secure/protocol/chat/media-upload';
 import { prepareSecureChat, sendSecureChat } from '@/secure/protocol/chat/sending';
+import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
 import {
   contentTypeOf,
@@ -25,9 +28,21 @@ import {
 } from './packet-kinds';
 import { stableEnvelope } from './stable-envelope';
 
+type SharingChat = ChatCore & Pick<Conversation, 'locations'>;
+
 const OFFLINE = 'Сначала подключите VPS. Сообщение осталось на устройстве.';
 
 export const transmitOperations = {
+  /** A packet to the peer, of this moment. */
+  packet(
+    this: Conversation,
+    type: PeerPacketType,
+    data: PeerPacket['data'],
+    id: string = hex(randomBytes(16)),
+  ): PeerPacket {
+    return { v: 1, id, from: this.identity.publicKey, to: this.peer, mode: this.mode, time: sharedTime(), type, data };
+  },
+
   /**
    * Sends one packet of this chat: resolves when the server has it, or when it isn't to leave any more. `signal` is that of
    * the job that sends it.
@@ -53,27 +68,23 @@ export const transmitOperations = {
 };
 
 /** A step that only moves an activity on: nobody is to be told of it. */
-function quietActivity(conversation: Conversation, { type, id, data }: PeerPacket): boolean {
+function quietActivity(chat: ChatCore, { type, id, data }: PeerPacket): boolean {
   if (type !== 'text' || !parseExperiment(data.text)) return false;
-  const { peer, messages } = conversation;
-  const own = conversation.identity.publicKey;
+  const { peer, messages } = chat;
+  const own = chat.identity.publicKey;
   const entries = messages.map(message => ({ message, author: message.from === 'me' ? own : peer }));
   return quietActivityKeys(entries).has(`${own}:${id}`);
 }
 
 /** False when the chat isn't secure: then the packet may leave in the ordinary way. */
-async function sendInSecureChat(
-  conversation: Conversation,
-  packet: PeerPacket,
-  signal: AbortSignal | undefined,
-): Promise<boolean> {
-  const { identity, peer, secureTarget } = conversation;
+async function sendInSecureChat(chat: ChatCore, packet: PeerPacket, signal: AbortSignal | undefined): Promise<boolean> {
+  const { identity, peer, secureTarget } = chat;
   const { id, type, time, data } = packet;
   const owner = identity.publicKey;
-  const isNews = isNotable(packet) && !quietActivity(conversation, packet);
-  const checkpoint = await checkpointFor(conversation, packet);
+  const isNews = isNotable(packet) && !quietActivity(chat, packet);
+  const checkpoint = await checkpointFor(chat, packet);
   if (hasLongRecording(packet) && (await isSecureChatActive(owner, secureTarget))) {
-    const described = await uploadRecording(conversation, packet, checkpoint, signal);
+    const described = await uploadRecording(chat, packet, checkpoint, signal);
     const message = { type, time, data: { ...data, ...described } };
     if (await sendSecureChat(owner, secureTarget, id, message, isNews, checkpoint)) return true;
     throw new Error('Защита чата изменилась. Файл не отправлен.');
@@ -87,23 +98,23 @@ async function sendInSecureChat(
 }
 
 async function uploadRecording(
-  conversation: Conversation,
+  chat: ChatCore,
   { id, data }: PeerPacket,
   checkpoint: SecureCheckpoint | undefined,
   signal: AbortSignal | undefined,
 ) {
-  const { identity, secureTarget, server } = conversation;
+  const { identity, secureTarget, server } = chat;
   const present = checkpoint && (await prepareSecureChat(identity.publicKey, secureTarget));
   if (!present) throw new Error('Старое ожидающее вложение нужно отправить заново после проверки защиты.');
   if (!server) throw new Error(OFFLINE);
   const described = await uploadSecureVoice(server, identity, id, parseVoice(data.voice), checkpoint, present, signal);
-  conversation.assertSending(signal);
+  chat.assertSending(signal);
   return described;
 }
 
 /** The audience for which a message was written: it is sent to no other. */
 async function checkpointFor(
-  { identity, peer, secureTarget, messages }: Conversation,
+  { identity, peer, secureTarget, messages }: ChatCore,
   { id, type, data }: PeerPacket,
 ): Promise<SecureCheckpoint | undefined> {
   switch (type) {
@@ -122,28 +133,28 @@ async function checkpointFor(
   }
 }
 
-async function sendMessage(conversation: Conversation, packet: PeerPacket, signal?: AbortSignal): Promise<void> {
-  const { server, peer } = conversation;
+async function sendMessage(chat: SharingChat, packet: PeerPacket, signal?: AbortSignal): Promise<void> {
+  const { server, peer } = chat;
   if (!server) throw new Error(OFFLINE);
-  const sealed = await sealPacket(conversation, packet, signal);
-  conversation.assertSending(signal);
-  const box = packet.type === 'receipt' ? sealed : await stableEnvelope(conversation, packet, sealed);
-  await conversation.locations.sendWhileShared(packet, shared => {
-    conversation.assertSending(signal);
+  const sealed = await sealPacket(chat, packet, signal);
+  chat.assertSending(signal);
+  const box = packet.type === 'receipt' ? sealed : await stableEnvelope(chat, packet, sealed);
+  await chat.locations.sendWhileShared(packet, shared => {
+    chat.assertSending(signal);
     return server.send(peer, packet.id, 'message', box, {
       wake: wakeOf(packet),
       contentType: contentTypeOf(packet),
-      notify: !quietActivity(conversation, packet),
+      notify: !quietActivity(chat, packet),
       signal: shared,
     });
   });
 }
 
-async function sendSignal(conversation: Conversation, packet: PeerPacket, signal?: AbortSignal): Promise<void> {
-  const { server, peer, identity } = conversation;
+async function sendSignal(chat: ChatCore, packet: PeerPacket, signal?: AbortSignal): Promise<void> {
+  const { server, peer, identity } = chat;
   if (!server) throw new Error('Сначала подключите VPS.');
-  const box = await sealPacket(conversation, packet, signal);
-  conversation.assertSending(signal);
+  const box = await sealPacket(chat, packet, signal);
+  chat.assertSending(signal);
   await server.send(peer, packet.id, 'signal', box, {
     wake: wakeOf(packet),
     permit: isStrictRtcPacket(packet) ? authorizeLegacyRtc(identity, peer, box) : undefined,
@@ -152,10 +163,10 @@ async function sendSignal(conversation: Conversation, packet: PeerPacket, signal
 }
 
 function sealPacket(
-  { hooks, identity, historyAbort }: Conversation,
+  chat: ChatCore,
   packet: PeerPacket,
-  signal: AbortSignal = historyAbort.signal,
+  signal: AbortSignal = chat.historySignal(),
 ): Promise<SealedBox> | SealedBox {
   // A recording is too long for the script thread.
-  return hasRecording(packet) ? hooks.mediaSeal(packet, signal) : seal(packet, identity, randomBytes);
+  return hasRecording(packet) ? chat.hooks.mediaSeal(packet, signal) : seal(packet, chat.identity, randomBytes);
 }

@@ -14,7 +14,7 @@ import { restoreComposerText } from '../sending/composer-recovery';
 import { takeLastEnvelopes } from '../transport/last-envelopes';
 import type { Conversation } from './conversation';
 
-export const historyLoadOperations = {
+export const loadingOperations = {
   /** Loads and shows the history, and takes the chat's secure messages from then on. After a failure it may be tried again. */
   async initialize(this: Conversation): Promise<void> {
     await this.serialize(() => loadMessages(this));
