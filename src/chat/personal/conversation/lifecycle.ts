@@ -28,7 +28,6 @@ export const lifecycleOperations = {
     if (this.closed || this.server) return client.close();
     this.server = client;
     this.incomingFiles.start();
-    this.secureFiles.resume();
     this.incomingVideos.mediaReceiverReady();
     this.outgoingVideos.finishDeliveredVideos();
     this.outgoingVideos.finishReplacements().catch(() => {});
@@ -40,7 +39,7 @@ export const lifecycleOperations = {
   /** Sends what waits of all kinds, and goes on with files that are to be fetched. What fails is tried again the next time. */
   flush(this: Conversation): void {
     this.outbox.sendDue();
-    this.secureFiles.retryDue();
+    this.secureFiles.start();
     const { reads, reactions, receipts, locations, publications, deletions } = this;
     const flushes = [
       reads.flush(),

@@ -166,7 +166,7 @@ test('a file that the connection has cut off comes by itself; one that is refuse
   }
 
   relay.mockResolvedValue(cut.part);
-  chat.secureFiles.retryDue();
+  chat.secureFiles.start();
   expect(relay).toHaveBeenCalledTimes(3);
   chat.goOnAfterOutage();
   await vi.waitFor(() => expect(find(idOf(3))).not.toHaveProperty('mediaDownload'));
@@ -183,7 +183,7 @@ test('a file for which the disk has no room leaves the little that there is, and
   await vi.waitFor(() => expect(find()?.mediaDownload).toBe('failed'));
   expect([await attachmentBlobs.keys('file:'), shown.errors]).toEqual([[], [full]]);
   chat.goOnAfterOutage();
-  chat.secureFiles.retryDue();
+  chat.secureFiles.start();
   expect(relay).toHaveBeenCalledTimes(2);
 });
 
@@ -234,7 +234,7 @@ test('a file that can’t be had for a day comes soon after it can', async () =>
   for (let tries = 2; tries < 12; tries++) {
     now += 600_000;
     clock.mockReturnValue(now);
-    chat.secureFiles.retryDue();
+    chat.secureFiles.start();
     await vi.waitFor(() => expect(relay).toHaveBeenCalledTimes(tries));
     // By then the next turn is planned.
     await vi.waitFor(() => expect(marked).toHaveBeenCalledTimes(tries - 1));
@@ -263,15 +263,15 @@ test('files of a long absence come two at a time: each is held in memory as a wh
 });
 
 test('whoever has sent many files keeps nobody else’s waiting until the last has come', async () => {
-  const { receive, relay } = await start();
+  const { chat: busy, receive, relay } = await start();
   const files = await Promise.all([1, 2, 3, 4].map(number => sealedFile(idOf(number))));
   const answers: (() => void)[] = [];
   relay.mockImplementation(path => {
     const { part } = files.find(({ secureMedia }) => path.includes(secureMedia.id))!;
     return new Promise(resolve => answers.push(() => resolve(part)));
   });
-  onTestFinished(async () => {
-    relay.mockRejectedValue(new Error('Offline'));
+  onTestFinished(() => {
+    busy.close();
     for (const answer of answers) answer();
   });
   for (const { attachment, secureMedia } of files)
@@ -326,7 +326,7 @@ test('the sender of a file hears that it is here, wherever the app is killed', a
     Object.assign(server, { secureMessagingRequest: async () => part });
     if (!isTaken) await secureChatEndpoint(identity.publicKey, chat.secureTarget)!.receive(message);
     isTaken = true;
-    chat.secureFiles.resume();
+    chat.secureFiles.start();
     await Promise.all(chat.pendingWork().secureDownloads.map(waiting => chat.secureFiles.fetch(waiting)));
   };
   const work = (started: Started) => {

@@ -18,6 +18,7 @@ import { isRefusal } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { downloadSecureChatMedia, secureChatMediaPartReader } from '@/secure/protocol/chat/media-download';
 import { SecureChatRejectedError } from '@/secure/protocol/chat/received-message';
+import { AwaitedFiles } from '../../awaited-files';
 import { envelopeWithdrawalPending } from '../../letters/withdrawal-list';
 import { withMediaTransfer } from '../../media/transfer/transfer-slots';
 import type { ChatCore } from '../conversation/chat-core';
@@ -34,8 +35,9 @@ export class SecureFiles {
   private readonly runs = createSingleFlight<void>();
   /** So many stand in the app's line of transfers at once: the files of others needn't wait for all of them. */
   private readonly slots = createSlots(2);
-  /** When one that couldn't be fetched is tried again by itself, by the steady clock. */
-  private readonly retries = new Map<string, { at: number; pause: number }>();
+  private readonly files = new AwaitedFiles();
+  /** How long the last pause of a file was. */
+  private readonly pauses = new Map<string, number>();
 
   constructor(
     private readonly chat: ChatCore,
@@ -61,10 +63,10 @@ export class SecureFiles {
         }
         await markDownload(chat, message);
       } catch (failure) {
-        this.planRetry(message);
+        this.pause(historyKey(message));
         if (!chat.closed) await markDownload(chat, message, 'failed');
         // Only now has the message a button for that: on a full disk it may go without.
-        if (isUpToUser(failure)) this.retries.delete(historyKey(message));
+        if (isUpToUser(failure)) this.files.pause(historyKey(message), Number.POSITIVE_INFINITY);
         throw failure;
       }
     });
@@ -87,25 +89,17 @@ export class SecureFiles {
     });
   }
 
-  /** Goes on with the files that weren't here yet when the app was left. */
-  resume(): void {
-    for (const message of this.chat.pendingWork().secureDownloads) this.fetch(message).catch(() => {});
-  }
-
-  /** Fetches again, after a pause, what couldn't be had: the network of a phone comes and goes. */
-  retryDue(): void {
-    const { chat, retries } = this;
-    if (retries.size === 0) return;
-    for (const message of chat.pendingWork().secureDownloads) {
-      const { at } = retries.get(historyKey(message)) ?? { at: Number.POSITIVE_INFINITY };
-      if (at <= performance.now()) this.fetch(message).catch(() => {});
+  /** Goes on with the files that the chat still waits for, and whose turn it is: the network of a phone comes and goes. */
+  start(): void {
+    for (const message of this.chat.pendingWork().secureDownloads) {
+      if (this.files.turnOf(historyKey(message)) <= performance.now()) this.fetch(message).catch(() => {});
     }
   }
 
   /** The network is back: nothing that it cut off waits for its next turn. */
   goOn(): void {
-    for (const retry of this.retries.values()) retry.at = 0;
-    this.retryDue();
+    this.files.goOn();
+    this.start();
   }
 
   private async inTurn({ id, from, mediaDownload }: ChatMessage, fetch: () => Promise<void>): Promise<void> {
@@ -127,11 +121,11 @@ export class SecureFiles {
   }
 
   /** Less and less often. */
-  private planRetry(message: HistoryRef): void {
-    const { retries } = this;
-    const key = historyKey(message);
-    const pause = within(2 * (retries.get(key)?.pause ?? 0), SHORTEST_RETRY_MS, LONGEST_RETRY_MS);
-    retries.set(key, { at: performance.now() + pause, pause });
+  private pause(key: string): void {
+    const { files, pauses } = this;
+    const pause = within(2 * (pauses.get(key) ?? 0), SHORTEST_RETRY_MS, LONGEST_RETRY_MS);
+    pauses.set(key, pause);
+    files.pause(key, pause);
   }
 }
 
