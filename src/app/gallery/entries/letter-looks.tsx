@@ -2,28 +2,13 @@ import { type ReactNode, useState } from 'react';
 import { useWindowDimensions, View } from 'react-native';
 import { sharedTime } from '@/basics/shared-time';
 import { t } from '@/core/i18n/language';
+import { envelopePreferences, type StyleOf, useEnvelopeAppearance } from '@/features/letters/look/appearance';
 import { EnvelopeContentPaper } from '@/features/letters/look/content-paper';
 import { NativeSocialArt } from '@/features/letters/look/envelope-art';
-import {
-  type EnvelopeMode,
-  envelopeArtwork,
-  envelopeDesigns,
-  envelopePapers,
-  envelopePreferences,
-  envelopeStyles,
-  useEnvelopeAppearance,
-} from '@/features/letters/look/envelope-styles';
 import { socialEyebrow, socialHomeCards, TogetherEnvelopeCardArt } from '@/features/letters/look/home-cards';
+import { JointBackdrop } from '@/features/letters/look/joint/backdrop';
 import { JointCountdown } from '@/features/letters/look/joint/countdown';
-import { JointLobbyTabs, JointPreviewCover } from '@/features/letters/look/joint/lobby';
-import { JointMasthead } from '@/features/letters/look/joint/masthead';
-import {
-  JointBackdrop,
-  JointDarkroomWordmark,
-  JointFilmEdge,
-  JointLampPortrait,
-  JointSeal,
-} from '@/features/letters/look/joint/materials';
+import { JointPreviewCover } from '@/features/letters/look/joint/preview-cover';
 import { JointWaitingCard } from '@/features/letters/look/joint/waiting-card';
 import { SupportMailboxButton } from '@/features/letters/look/mailbox-button';
 import { PAGE_MARGIN, usePageWidth, useSupportMailboxMetrics } from '@/features/letters/look/mailbox-sizes';
@@ -35,6 +20,7 @@ import {
   SupportReadFoot,
 } from '@/features/letters/look/support/letter-parts';
 import { SupportMast } from '@/features/letters/look/support/masthead';
+import { type EnvelopeMode, envelopeLooks, envelopeStyles } from '@/features/letters/looks/look-list';
 import type { SocialLetter } from '@/model/letters/social-letter';
 import { ServiceThemeChoices } from '@/ui/kit/controls/service-theme-choices';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -84,17 +70,14 @@ function Page({ mode, children }: { mode: EnvelopeMode; children: ReactNode }) {
   );
 }
 
-function Choices({ mode }: { mode: EnvelopeMode }) {
+function Choices<Mode extends EnvelopeMode>({ mode }: { mode: Mode }) {
+  const styles: readonly StyleOf<Mode>[] = envelopeStyles[mode];
   return (
     <View style={{ paddingHorizontal: 32 }}>
-      <ServiceThemeChoices
+      <ServiceThemeChoices<StyleOf<Mode>>
         label={mode}
         testPrefix={`letters-${mode}`}
-        options={envelopeStyles[mode].map(id => ({
-          id,
-          name: t(envelopeDesigns[id].name),
-          artwork: envelopeArtwork(id),
-        }))}
+        options={styles.map(id => ({ id, name: t(envelopeLooks[id].name), artwork: envelopeLooks[id].art }))}
         selected={useEnvelopeAppearance(mode).id}
         onSelect={envelopePreferences[mode].save}
       />
@@ -117,13 +100,13 @@ function Buttons({ mode }: { mode: EnvelopeMode }) {
 }
 
 function Contents({ mode }: { mode: EnvelopeMode }) {
-  const { id } = useEnvelopeAppearance(mode);
+  const { id, stationery } = useEnvelopeAppearance(mode);
   return (
     <EnvelopeContentPaper themeId={id} style={{ padding: 16, gap: 14 }}>
       <EnvelopeMediaFrame round>
         <View style={{ flex: 1, backgroundColor: '#8aa' }} />
       </EnvelopeMediaFrame>
-      <SectionText style={{ color: envelopePapers[id].ink, fontSize: 18, lineHeight: 26 }}>{longest}</SectionText>
+      <SectionText style={{ color: stationery.ink, fontSize: 18, lineHeight: 26 }}>{longest}</SectionText>
       <EnvelopeMediaFrame>
         <View style={{ height: 160, backgroundColor: '#a98' }} />
       </EnvelopeMediaFrame>
@@ -163,24 +146,21 @@ function Support() {
 }
 
 function Together() {
-  const { id } = useEnvelopeAppearance('together');
-  const styleId = id as 'j1';
+  const { id, palette, Masthead, brand, film, seal } = useEnvelopeAppearance('together');
   const { fontScale } = useWindowDimensions();
   const { contentWidth } = useSupportMailboxMetrics();
   const [openAt, setOpenAt] = useState(() => sharedTime() + 5000);
-  const [tab, setTab] = useState<'waiting' | 'album'>('waiting');
   return (
     <Page mode="together">
-      <JointBackdrop styleId={styleId} list />
+      <JointBackdrop list />
       <View style={{ marginHorizontal: -PAGE_MARGIN }}>
-        {id === 'j3' && <JointDarkroomWordmark />}
-        <JointMasthead styleId={styleId} />
+        {brand?.wordmark}
+        <Masthead title={t('Откроем вместе')} />
       </View>
-      <JointLobbyTabs styleId={styleId} active={tab} onChange={setTab} />
       {letters.map(letter => (
         <JointWaitingCard
           key={letter.id}
-          styleId={styleId}
+          styleId={id}
           letter={letter}
           width={contentWidth}
           peer="Анна Константинопольская-Рождественская" // untranslated: a name
@@ -190,31 +170,27 @@ function Together() {
           onLongPress={nothing}
           actions={
             <View style={{ width: 44, height: 44, alignItems: 'center', justifyContent: 'center' }}>
-              <Icon name="more" color={envelopeDesigns[id].palette.ink} />
+              <Icon name="more" color={palette.ink} />
             </View>
           }
         />
       ))}
-      <JointCountdown styleId={styleId} openAt={openAt} label={t('Вы откроете вдвоём, когда оба будете готовы.')} />
+      <JointCountdown styleId={id} openAt={openAt} label={t('Вы откроете вдвоём, когда оба будете готовы.')} />
       <SupportMailboxButton
-        palette={envelopeDesigns[id].palette}
+        palette={palette}
         themeId={id}
         label={t('Повторить')}
         onPress={() => setOpenAt(sharedTime() + 5000)}
       />
       <Buttons mode="together" />
-      <View style={{ flexDirection: 'row', gap: 8 }}>
-        <JointLampPortrait />
-        <JointLampPortrait peer />
-      </View>
       {titles.map(title => (
-        <JointPreviewCover key={title} styleId={styleId} title={title} width={contentWidth} />
+        <JointPreviewCover key={title} styleId={id} title={title} width={contentWidth} />
       ))}
-      <JointFilmEdge />
+      {film}
       <Contents mode="together" />
-      <JointSeal styleId={styleId} />
+      {seal}
       <View style={{ height: 300, overflow: 'hidden' }}>
-        <JointBackdrop styleId={styleId} list={false} />
+        <JointBackdrop list={false} />
       </View>
     </Page>
   );

@@ -1,8 +1,8 @@
 import { isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { wrongReply } from '@/basics/wrong-reply';
 import { type IdeaCatalog, type PartnerIdea, parseIdeaCatalog } from '@/features/letters/ideas/catalogue';
-import type { EnvelopeMode } from '@/features/letters/look/envelope-styles';
 import type { ServerClient } from '@/net/api/client/server-client';
+import type { EnvelopeMode } from '../../letters/looks/look-list';
 import { NativeAdminDraft } from '../form/draft-store';
 
 /** The ideas for one kind of letters, as administrators prepare them. People see what was published last. */

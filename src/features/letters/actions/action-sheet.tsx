@@ -10,8 +10,8 @@ import { focusInto, menuKeys } from '@/ui/kit/keyboard/focus';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
+import { useEnvelopeAppearance } from '../look/appearance';
 import { EnvelopeContentPaper, useEnvelopeContentTheme } from '../look/content-paper';
-import { useEnvelopeAppearance } from '../look/envelope-styles';
 import { envelopeRemoval, type RemovalStep } from './removal-rules';
 import type { useEnvelopeActions } from './use-envelope-actions';
 
@@ -230,10 +230,10 @@ function Answer({ label, onPress, disabled, isStrong = false, testID }: AnswerPr
 }
 
 function Failure({ text }: { text: string | undefined }) {
-  const { id } = useEnvelopeContentTheme();
+  const { isDark } = useEnvelopeContentTheme();
   if (!text) return null;
   return (
-    <SectionText matchIos role="alert" style={[styles.words, { color: id === 'j4' ? '#ffc0c8' : '#a03840' }]}>
+    <SectionText matchIos role="alert" style={[styles.words, { color: isDark ? '#ffc0c8' : '#a03840' }]}>
       {t(visibleError(text))}
     </SectionText>
   );

@@ -4,7 +4,7 @@ import { visibleError } from '@/core/i18n/readable-errors';
 import type { SocialLetter } from '@/model/letters/social-letter';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { useEnvelopeAppearance } from '../look/envelope-styles';
+import { useEnvelopeAppearance } from '../look/appearance';
 import { EnvelopeActionSheet } from './action-sheet';
 import { type EnvelopeActionOptions, useEnvelopeActions } from './use-envelope-actions';
 

@@ -7,7 +7,7 @@ import { useMessengerSource } from '@/screens/shell/messenger-context';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
-import { useEnvelopeAppearance } from '../look/envelope-styles';
+import { useEnvelopeAppearance } from '../look/appearance';
 import { EnvelopeActions } from './envelope-actions';
 
 type SupportReadActionsProps = {

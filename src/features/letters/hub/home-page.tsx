@@ -7,8 +7,8 @@ import { socialColors } from '@/ui/theme/social-colors';
 import { colors } from '@/ui/theme/themed-styles';
 import { TogetherCard } from '../../together/tools/card';
 import { type DeckTool, TogetherToolsDeck } from '../../together/tools/deck';
-import type { EnvelopeMode } from '../look/envelope-styles';
 import { socialEyebrow, socialHomeCards, TogetherEnvelopeCardArt } from '../look/home-cards';
+import type { EnvelopeMode } from '../looks/look-list';
 
 type HomePageProps = { onOpen: (page: EnvelopeMode | DeckTool) => void };
 

@@ -1,6 +1,6 @@
 import type { ComponentType, RefObject } from 'react';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
-import type { EnvelopeMode } from '../look/envelope-styles';
+import type { EnvelopeMode } from '../looks/look-list';
 import { SupportMailbox } from '../mailbox/support/support-mailbox';
 import { TogetherMailbox } from '../mailbox/together/together-mailbox';
 

@@ -14,7 +14,7 @@ import { SectionText, SectionTypography } from '@/ui/kit/text/section-text';
 import { TogetherToolsHostSheet } from '@/ui/kit/windows/tool-sheet';
 import type { DeckTool } from '../../together/tools/deck';
 import { EnvelopeCelebration, justOpened } from '../celebration/envelope-celebration';
-import type { EnvelopeMode } from '../look/envelope-styles';
+import type { EnvelopeMode } from '../looks/look-list';
 import { HomePage } from './home-page';
 import { mailboxes } from './mailboxes';
 import { ToolPage, useToolBarStyle } from './tool-page';

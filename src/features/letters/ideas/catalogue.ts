@@ -4,7 +4,7 @@ import { locale } from '@/core/i18n/language';
 import { TEXT_LIMIT, TITLE_LIMIT } from '@/model/letters/social-letter';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { safeWebUrl } from '@/screens/message/links/safe-web-url';
-import type { EnvelopeMode } from '../look/envelope-styles';
+import type { EnvelopeMode } from '../looks/look-list';
 
 /** The Russian catalogue has promo codes and cities, the European one countries, languages and currencies. */
 export type IdeaModel = 'ru' | 'eea';

@@ -2,7 +2,7 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
-import type { EnvelopePalette } from '../look/envelope-styles';
+import type { EnvelopePalette } from '../looks/envelope-look';
 
 type CallOptionsProps = {
   /** What the other one is called. */

@@ -1,7 +1,6 @@
 import { Image } from 'react-native';
 import { covered } from '@/ui/kit/windows/covered';
-import { useEnvelopeAppearance } from '../look/envelope-styles';
-import { jointDesigns, jointStyle } from '../look/joint-designs';
+import { useEnvelopeAppearance } from '../look/appearance';
 
 type TogetherEnvelopeArtProps = {
   size?: number;
@@ -11,17 +10,16 @@ type TogetherEnvelopeArtProps = {
 
 /** The picture of letters for two, as their look has it. */
 export function TogetherEnvelopeArt({ size = 280, variant = 'detail' }: TogetherEnvelopeArtProps) {
-  const style = jointStyle(useEnvelopeAppearance('together').id);
-  const { cover, room } = jointDesigns[style];
+  const { cover, room, corners } = useEnvelopeAppearance('together');
   const isCard = variant === 'card';
-  const height = Math.round(size * (isCard || style === 'j4' ? 0.72 : 0.67));
+  const height = Math.round(size * (isCard ? 0.72 : room.height));
   return (
     <Image
       {...covered}
-      source={isCard ? cover : room}
+      source={isCard ? cover : room.art}
       resizeMode="cover"
       fadeDuration={0}
-      style={{ width: size, height, borderRadius: style === 'j3' ? 2 : 8 }}
+      style={{ width: size, height, borderRadius: corners.picture }}
     />
   );
 }

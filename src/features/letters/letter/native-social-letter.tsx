@@ -9,8 +9,8 @@ import type { SocialLetter } from '@/model/letters/social-letter';
 import { useMessengerSource } from '@/screens/shell/messenger-context';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { useEnvelopeAppearance } from '../look/appearance';
 import { EnvelopeContentPaper } from '../look/content-paper';
-import { envelopePapers, useEnvelopeAppearance } from '../look/envelope-styles';
 import { SupportMailboxButton } from '../look/mailbox-button';
 import { PAGE_MARGIN, useSupportMailboxMetrics } from '../look/mailbox-sizes';
 import {
@@ -75,7 +75,7 @@ export function NativeSocialLetter({ letter, name, onBack, actions }: NativeSoci
 type ReadableLetterProps = NativeSocialLetterProps & { media: ReturnType<typeof useLetterMedia> };
 
 function ReadableLetter({ letter, name, onBack, actions, media }: ReadableLetterProps) {
-  const { id, palette } = useEnvelopeAppearance('support');
+  const { id, palette, stationery } = useEnvelopeAppearance('support');
   const { s } = useSupportMailboxMetrics();
   const [viewed, setViewed] = useState<OpenMedium>();
   const { text, from, recipientOpenedAt } = letter;
@@ -92,7 +92,7 @@ function ReadableLetter({ letter, name, onBack, actions, media }: ReadableLetter
               <SectionText
                 matchIos
                 selectable
-                style={[styles.words, { color: envelopePapers[id].ink, fontSize: s(20), lineHeight: s(30) }]}
+                style={[styles.words, { color: stationery.ink, fontSize: s(20), lineHeight: s(30) }]}
               >
                 {text}
               </SectionText>

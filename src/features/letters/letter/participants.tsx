@@ -1,12 +1,10 @@
-import { StyleSheet, View } from 'react-native';
+import { Image, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { useContact } from '@/model/contacts/use-account';
 import type { JointRoomStatus } from '@/net/api/records/presence-and-privacy';
 import { CallAvatar } from '@/ui/kit/people/call-avatar';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useEnvelopeAppearance } from '../look/envelope-styles';
-import { JointLampPortrait } from '../look/joint/materials';
-import { jointDesigns, jointStyle } from '../look/joint-designs';
+import { useEnvelopeAppearance } from '../look/appearance';
 import { PAGE_MARGIN, usePageWidth } from '../look/mailbox-sizes';
 import { nameSize } from '../look/title-size';
 
@@ -42,18 +40,16 @@ export function Participants({ peer, name, room, isOwnReady, isPeerReady }: Part
 type PersonProps = { name: string; peer?: string; place: keyof typeof places | undefined; isReady: boolean };
 
 function Person({ name, peer, place, isReady }: PersonProps) {
-  const { id, dark } = useEnvelopeAppearance('together');
-  const style = jointStyle(id);
-  const { paper, edge, ink, muted } = jointDesigns[style];
+  const { dark, paper, edge, ink, muted, corners, portraits } = useEnvelopeAppearance('together');
   const contact = useContact(peer ?? '');
   const width = usePageWidth() - 2 * PAGE_MARGIN - 2 * PADDING;
-  const portrait = style === 'j1' ? 48 : 34;
+  const portrait = portraits ? PORTRAIT : 34;
   const fontSize = nameSize(name, (1 - BADGE_SHARE) * width - portrait - 2 * GAP, 16);
   const badge = badges[isReady ? 'ready' : 'awaited'][dark ? 'dark' : 'light'];
   return (
-    <View style={[styles.card, { backgroundColor: paper, borderColor: edge, borderRadius: style === 'j4' ? 8 : 12 }]}>
-      {style === 'j1' ? (
-        <JointLampPortrait peer={peer !== undefined} />
+    <View style={[styles.card, { backgroundColor: paper, borderColor: edge, borderRadius: corners.card }]}>
+      {portraits ? (
+        <Image source={peer === undefined ? portraits.own : portraits.peer} fadeDuration={0} style={styles.portrait} />
       ) : (
         <CallAvatar name={name} photo={contact?.photo || contact?.profilePhoto} size={32} halo={34} />
       )}
@@ -86,12 +82,14 @@ const badges = {
 
 const PADDING = 8;
 const GAP = 10;
+const PORTRAIT = 48;
 /** Of a card, at most. */
 const BADGE_SHARE = 0.4;
 
 const styles = StyleSheet.create({
   both: { gap: 8 },
   card: { flexDirection: 'row', alignItems: 'center', gap: GAP, minHeight: 62, padding: PADDING, borderWidth: 1 },
+  portrait: { width: PORTRAIT, height: PORTRAIT, borderRadius: PORTRAIT / 2 },
   words: { flex: 1, gap: 2 },
   name: { lineHeight: 21, fontWeight: '600' },
   place: { flexDirection: 'row', gap: 6 },

@@ -5,9 +5,8 @@ import { t } from '@/core/i18n/language';
 import type { SocialLetter } from '@/model/letters/social-letter';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeCelebration, justOpened } from '../celebration/envelope-celebration';
+import { useEnvelopeAppearance } from '../look/appearance';
 import { EnvelopeContentPaper } from '../look/content-paper';
-import { envelopePapers, useEnvelopeAppearance } from '../look/envelope-styles';
-import { jointDesigns, jointStyle } from '../look/joint-designs';
 import { SupportMailboxButton } from '../look/mailbox-button';
 import { PAGE_MARGIN, PAGE_WIDTH } from '../look/mailbox-sizes';
 import { renderEnvelopeContents } from '../together/contents';
@@ -96,21 +95,19 @@ export function TogetherMailboxLetter({ letter, name, onBack, actions }: Togethe
 }
 
 function Contents({ letter, state }: { letter: SocialLetter; state: ReturnType<typeof useTogetherLetter> }) {
-  const { id } = useEnvelopeAppearance('together');
-  const styleId = jointStyle(id);
-  const { paper, edge } = jointDesigns[styleId];
+  const { id, paper, edge, corners, stationery } = useEnvelopeAppearance('together');
   const { media, call, isCovered } = state;
   const { text, peer } = letter;
   return (
     <View
       testID="together-content"
-      style={[styles.letter, { backgroundColor: paper, borderColor: edge, borderRadius: styleId === 'j3' ? 6 : 18 }]}
+      style={[styles.letter, { backgroundColor: paper, borderColor: edge, borderRadius: corners.letter }]}
     >
-      <EnvelopeContentPaper themeId={styleId} style={styles.paper}>
+      <EnvelopeContentPaper themeId={id} style={styles.paper}>
         {renderEnvelopeContents(
           media.items ?? [],
           text !== '' && (
-            <SectionText matchIos selectable style={[styles.words, { color: envelopePapers[styleId].ink }]}>
+            <SectionText matchIos selectable style={[styles.words, { color: stationery.ink }]}>
               {text}
             </SectionText>
           ),

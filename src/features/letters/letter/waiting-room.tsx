@@ -3,12 +3,12 @@ import { t } from '@/core/i18n/language';
 import type { SocialLetter } from '@/model/letters/social-letter';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { type EnvelopePalette, useEnvelopeAppearance } from '../look/envelope-styles';
+import { useEnvelopeAppearance } from '../look/appearance';
 import { JointCountdown } from '../look/joint/countdown';
-import { jointDesigns, jointStyle } from '../look/joint-designs';
 import { SupportMailboxButton } from '../look/mailbox-button';
 import { PAGE_MARGIN, usePageWidth } from '../look/mailbox-sizes';
 import { lineSize } from '../look/title-size';
+import type { EnvelopePalette } from '../looks/envelope-look';
 import type { useTogetherLetter } from '../together/use-together-letter';
 import { CallOptions } from './call-options';
 import { TogetherEnvelopeArt } from './envelope-art';
@@ -23,9 +23,7 @@ type WaitingRoomProps = {
 
 /** Where two people meet before they open a letter. */
 export function WaitingRoom({ letter, name, state, onBack }: WaitingRoomProps) {
-  const { id, palette } = useEnvelopeAppearance('together');
-  const styleId = jointStyle(id);
-  const { ink, display } = jointDesigns[styleId];
+  const { id, palette, ink, display } = useEnvelopeAppearance('together');
   const width = usePageWidth();
   const { ready, call, openAt } = state;
   const fontSize = lineSize(letter.title, width - 2 * PAGE_MARGIN, 26);
@@ -56,7 +54,7 @@ export function WaitingRoom({ letter, name, state, onBack }: WaitingRoomProps) {
         isPeerReady={state.isPeerReady}
       />
       {openAt !== undefined && state.online ? (
-        <JointCountdown styleId={styleId} openAt={openAt} label={t('Открываем вместе…')} />
+        <JointCountdown styleId={id} openAt={openAt} label={t('Открываем вместе…')} />
       ) : (
         <SectionText
           matchIos

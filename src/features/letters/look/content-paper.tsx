@@ -1,29 +1,15 @@
 import { createContext, type ReactNode, useContext } from 'react';
 import { type StyleProp, StyleSheet, View, type ViewStyle } from 'react-native';
-import { type EnvelopeStyleId, envelopePapers } from './envelope-styles';
-import { jointArt } from './joint-designs';
+import { type EnvelopeStyleId, envelopeLooks } from '../looks/look-list';
 import { Plate } from './plate';
-import { supportReference } from './support/pictures';
 
 const EnvelopeContentTheme = createContext<EnvelopeStyleId>('s1');
 
-/** The colours of the paper that this is drawn on. */
+/** What this is drawn on. */
 export function useEnvelopeContentTheme() {
   const id = useContext(EnvelopeContentTheme);
-  return { id, ...envelopePapers[id] };
+  return { id, ...envelopeLooks[id].stationery };
 }
-
-const jointTextures = {
-  j1: { source: jointArt.lamps.paper, opacity: 1 },
-  j2: { source: jointArt.shores.paper, opacity: 1 },
-  j3: { source: jointArt.lab.paper, opacity: 1 },
-  j4: { source: jointArt.stage.silk, opacity: 0.18 },
-};
-
-const textureOf = (id: EnvelopeStyleId) =>
-  id in jointTextures
-    ? jointTextures[id as keyof typeof jointTextures]
-    : { source: supportReference(id).stock, opacity: 0.07 };
 
 type EnvelopeContentPaperProps = {
   themeId: EnvelopeStyleId;
@@ -35,9 +21,10 @@ type EnvelopeContentPaperProps = {
 /** What a letter is written on. */
 export function EnvelopeContentPaper(props: EnvelopeContentPaperProps) {
   const { themeId, style, children, testID = `envelope-content-paper-${themeId}` } = props;
+  const { paper, texture } = envelopeLooks[themeId].stationery;
   return (
-    <View testID={testID} style={[styles.paper, { backgroundColor: envelopePapers[themeId].paper }, style]}>
-      <Plate mode="repeat" {...textureOf(themeId)} />
+    <View testID={testID} style={[styles.paper, { backgroundColor: paper }, style]}>
+      <Plate mode="repeat" {...texture} />
       <EnvelopeContentTheme.Provider value={themeId}>{children}</EnvelopeContentTheme.Provider>
     </View>
   );

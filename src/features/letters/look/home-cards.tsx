@@ -3,7 +3,7 @@ import { t } from '@/core/i18n/language';
 import { artwork } from '@/platform/artwork';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
-import type { EnvelopeMode } from './envelope-styles';
+import type { EnvelopeMode } from '../looks/look-list';
 
 type SocialHomeCard = { key: EnvelopeMode; eyebrow: string; title: string; hint: string };
 

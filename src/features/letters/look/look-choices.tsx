@@ -4,14 +4,8 @@ import { ServiceThemeChoices } from '@/ui/kit/controls/service-theme-choices';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
-import {
-  type EnvelopeMode,
-  envelopeArtwork,
-  envelopeDesigns,
-  envelopePreferences,
-  envelopeStyles,
-  useEnvelopeAppearance,
-} from './envelope-styles';
+import { type EnvelopeMode, envelopeLooks, envelopeStyles } from '../looks/look-list';
+import { envelopePreferences, type StyleOf, useEnvelopeAppearance } from './appearance';
 
 /** For the settings: how the letters of both modes look. */
 export function EnvelopeLooks() {
@@ -26,14 +20,15 @@ export function EnvelopeLooks() {
   );
 }
 
-function ModeLooks({ mode, label }: { mode: EnvelopeMode; label: string }) {
+function ModeLooks<Mode extends EnvelopeMode>({ mode, label }: { mode: Mode; label: string }) {
+  const styles: readonly StyleOf<Mode>[] = envelopeStyles[mode];
   return (
-    <ServiceThemeChoices
+    <ServiceThemeChoices<StyleOf<Mode> | 'system'>
       label={label}
       testPrefix={`envelope-theme-${mode}`}
       options={[
-        { id: 'system' as const, name: t('Как в системе') },
-        ...envelopeStyles[mode].map(id => ({ id, name: t(envelopeDesigns[id].name), artwork: envelopeArtwork(id) })),
+        { id: 'system', name: t('Как в системе') },
+        ...styles.map(id => ({ id, name: t(envelopeLooks[id].name), artwork: envelopeLooks[id].art })),
       ]}
       selected={useEnvelopeAppearance(mode).choice}
       onSelect={envelopePreferences[mode].save}

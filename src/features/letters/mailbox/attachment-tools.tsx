@@ -7,9 +7,9 @@ import { useCallBusy } from '@/screens/shell/messenger-context';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { Mailbox } from '../drafts/use-support-mailbox';
-import type { EnvelopePalette, EnvelopeStyleId } from '../look/envelope-styles';
-import { jointDesigns, jointStyle } from '../look/joint-designs';
+import { useEnvelopeAppearance } from '../look/appearance';
 import { usePageWidth, useSupportMailboxMetrics } from '../look/mailbox-sizes';
+import type { EnvelopePalette } from '../looks/envelope-look';
 import { MailboxMediaSource } from './media-source';
 
 const tools = {
@@ -26,10 +26,10 @@ const toolsOf: Readonly<Record<Mailbox['mode'], readonly Tool[]>> = {
   together: ['image', 'video', 'voice'],
 };
 
-type MailboxAttachmentToolsProps = { mailbox: Mailbox; palette: EnvelopePalette; themeId: EnvelopeStyleId };
+type MailboxAttachmentToolsProps = { mailbox: Mailbox; palette: EnvelopePalette };
 
 /** Adds photos, films, files and recordings to a letter. */
-export function MailboxAttachmentTools({ mailbox, palette, themeId }: MailboxAttachmentToolsProps) {
+export function MailboxAttachmentTools({ mailbox, palette }: MailboxAttachmentToolsProps) {
   const isCalling = useCallBusy();
   const { mode, loaded, busy, attachmentsFull, recordingPending } = mailbox;
   const [open, setOpen] = useState<Tool>();
@@ -43,7 +43,6 @@ export function MailboxAttachmentTools({ mailbox, palette, themeId }: MailboxAtt
             tool={tool}
             mode={mode}
             palette={palette}
-            themeId={themeId}
             expanded={tool === open}
             disabled={isClosed || recordingPending || (tool === 'voice' && isCalling)}
             onPress={() => {
@@ -70,7 +69,7 @@ export function MailboxAttachmentTools({ mailbox, palette, themeId }: MailboxAtt
   );
 }
 
-type ToolButtonProps = Pick<MailboxAttachmentToolsProps, 'palette' | 'themeId'> & {
+type ToolButtonProps = Pick<MailboxAttachmentToolsProps, 'palette'> & {
   tool: Tool;
   mode: Mailbox['mode'];
   expanded: boolean;
@@ -78,16 +77,14 @@ type ToolButtonProps = Pick<MailboxAttachmentToolsProps, 'palette' | 'themeId'> 
   onPress: () => void;
 };
 
-function ToolButton({ tool, mode, palette, themeId, expanded, disabled, onPress }: ToolButtonProps) {
+function ToolButton({ tool, mode, palette, expanded, disabled, onPress }: ToolButtonProps) {
   const { s } = useSupportMailboxMetrics();
   const unit = usePageWidth() / 338;
   const isJoint = mode === 'together';
   const { name, icon } = tools[tool];
-  const { ink, paper, edge } = jointDesigns[jointStyle(themeId)];
+  const { ink, paper, edge, corners } = useEnvelopeAppearance('together');
   const isPaper = isJoint && tool !== 'voice';
-  const look = isJoint
-    ? { minHeight: 78, borderRadius: themeId === 'j3' ? 8 : 13 }
-    : { minHeight: 58 * unit, borderRadius: 9 };
+  const look = isJoint ? { minHeight: 78, borderRadius: corners.tool } : { minHeight: 58 * unit, borderRadius: 9 };
   const border = expanded ? palette.accent : isPaper ? edge : 'transparent';
   const [size, lineHeight] = isJoint ? [18, 25] : [16, 21];
   const isRinged = tool === 'video' && !isJoint;

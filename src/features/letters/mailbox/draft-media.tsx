@@ -9,8 +9,8 @@ import { NativeMediaViewer } from '@/screens/media/viewer/media-viewer';
 import { Icon } from '@/ui/kit/icons/icon';
 import { FillingPicture } from '@/ui/kit/light/filling-picture';
 import { SectionText } from '@/ui/kit/text/section-text';
-import type { EnvelopePalette } from '../look/envelope-styles';
 import { EnvelopeMediaFrame } from '../look/media-frame';
+import type { EnvelopePalette } from '../looks/envelope-look';
 import { LetterSound } from '../together/letter-sound';
 import { type ReadAsset, useDraftFile } from './draft-file';
 

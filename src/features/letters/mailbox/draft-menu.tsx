@@ -7,7 +7,7 @@ import { menuKeys } from '@/ui/kit/keyboard/focus';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import { TogetherBackSurface } from '@/ui/kit/windows/swipe-back';
-import type { EnvelopePalette } from '../look/envelope-styles';
+import type { EnvelopePalette } from '../looks/envelope-look';
 import { MailboxMenuItem, menuBox } from './menu-item';
 
 type MailboxDraftMenuProps = {

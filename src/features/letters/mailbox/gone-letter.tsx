@@ -2,7 +2,7 @@ import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import type { SocialLetter } from '@/model/letters/social-letter';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useEnvelopeAppearance } from '../look/envelope-styles';
+import { useEnvelopeAppearance } from '../look/appearance';
 import { SupportMailboxButton } from '../look/mailbox-button';
 
 /** The page of a letter that was taken back, or deleted, while it was open. */

@@ -2,7 +2,8 @@ import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import type { Mailbox } from '../drafts/use-support-mailbox';
-import { type EnvelopePalette, useEnvelopeAppearance } from '../look/envelope-styles';
+import { useEnvelopeAppearance } from '../look/appearance';
+import type { EnvelopePalette } from '../looks/envelope-look';
 
 /** Asks what becomes of the own words when an idea is taken, and gives them back afterwards. */
 export function MailboxIdeaChoice({ mailbox }: { mailbox: Mailbox }) {

@@ -2,7 +2,7 @@ import type { ComponentProps } from 'react';
 import { StyleSheet } from 'react-native';
 import { SectionTextInput } from '@/ui/kit/text/section-text';
 import { useExcludeSwipeReply } from '@/ui/kit/windows/swipe-back';
-import type { EnvelopePalette } from '../look/envelope-styles';
+import type { EnvelopePalette } from '../looks/envelope-look';
 
 type LetterFieldProps = Omit<ComponentProps<typeof SectionTextInput>, 'accessibilityLabel'> & {
   /** Translated. It stands in the empty field, too, unless there is a `placeholder`. */

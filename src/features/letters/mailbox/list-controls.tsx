@@ -6,9 +6,9 @@ import type { SocialLetter } from '@/model/letters/social-letter';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { AnchoredMenu } from '@/ui/kit/windows/anchored-menu';
-import type { EnvelopePalette, EnvelopeStyleId } from '../look/envelope-styles';
+import { useEnvelopeAppearance } from '../look/appearance';
 import { PAGE_MARGIN, usePageWidth } from '../look/mailbox-sizes';
-import { supportReference } from '../look/support/pictures';
+import type { EnvelopeMode } from '../looks/look-list';
 import { MailboxMenuItem, menuBox } from './menu-item';
 
 /** Whose letters a list shows: those of others, or the own ones. */
@@ -25,35 +25,8 @@ export const filtersOf: Readonly<Record<MailboxSide, readonly [MailboxFilter, ..
   me: ['all', 'closed', 'opened', 'favorites'],
 };
 
-type Look = {
-  /** Behind the tabs, from edge to edge. */
-  band?: string;
-  tabs?: string;
-  line?: string;
-  /** Of the tab that isn't chosen. */
-  ink?: string;
-  /** What the filter stands on. */
-  ground?: string;
-  corner?: number;
-  hasIcons?: boolean;
-  filter: 'flex-start' | 'center' | 'stretch';
-  filterCorner?: number;
-};
-
-const looks: Readonly<Record<EnvelopeStyleId, Look>> = {
-  s1: { hasIcons: true, filter: 'flex-start' },
-  s2: { band: '#20351f', tabs: '#1e3220', line: '#5e6548', ink: '#f6eddc', filter: 'stretch' },
-  s3: { tabs: '#f1dfc7', corner: 25, filter: 'center' },
-  s4: { tabs: '#291d2c', ground: '#271d2a', filter: 'stretch', filterCorner: 9 },
-  j1: { hasIcons: true, filter: 'flex-start' },
-  j2: { filter: 'stretch' },
-  j3: { corner: 25, filter: 'center' },
-  j4: { filter: 'stretch', filterCorner: 9 },
-};
-
 type MailboxListControlsProps = {
-  themeId: EnvelopeStyleId;
-  palette: EnvelopePalette;
+  mode: EnvelopeMode;
   side: MailboxSide;
   filter: MailboxFilter;
   /** The menu of filters. Whoever takes its choice closes it. */
@@ -68,17 +41,11 @@ type MailboxListControlsProps = {
 
 /** Says which letters a mailbox lists. */
 export function MailboxListControls(props: MailboxListControlsProps) {
-  const { themeId, palette, side, filter, open, setOpen, busy } = props;
+  const { mode, side, filter, open, setOpen, busy } = props;
   const anchor = useRef<View>(null);
   const unit = usePageWidth() / 338;
-  const look = looks[themeId];
-  const isJoint = themeId.startsWith('j');
-  const prefix = isJoint ? 'together' : 'support';
-  const ground = isJoint ? palette.surface : undefined;
-  const { corner = 11 } = look;
-  const { selectedFill, selectedInk } = isJoint
-    ? { selectedFill: palette.accent, selectedInk: palette.onAccent }
-    : supportReference(themeId);
+  const { palette, list: look } = useEnvelopeAppearance(mode);
+  const { corner = 11, chosen } = look;
   const label = t(mailboxFilters[filter].name);
   return (
     <>
@@ -91,23 +58,23 @@ export function MailboxListControls(props: MailboxListControlsProps) {
               minHeight: Math.max(36, 36 * unit),
               borderRadius: corner,
               borderColor: look.line ?? palette.line,
-              backgroundColor: look.tabs ?? ground,
+              backgroundColor: look.tabs,
             },
           ]}
         >
           {sides.map(({ side: each, name, icon }) => {
             const isChosen = each === side;
-            const ink = isChosen ? selectedInk : (look.ink ?? palette.ink);
+            const ink = isChosen ? chosen.ink : (look.ink ?? palette.ink);
             return (
               <Pressable
                 key={each}
-                testID={`${prefix}-side-${each}`}
+                testID={`${mode}-side-${each}`}
                 accessibilityRole="tab"
                 aria-selected={isChosen}
                 disabled={busy}
                 hitSlop={{ top: 5, bottom: 5 }}
                 onPress={() => props.onSide(each)}
-                style={[styles.tab, { borderRadius: corner - 1 }, isChosen && { backgroundColor: selectedFill }]}
+                style={[styles.tab, { borderRadius: corner - 1 }, isChosen && { backgroundColor: chosen.fill }]}
               >
                 {look.hasIcons && <Icon name={icon} size={21 * unit} color={ink} />}
                 <SectionText
@@ -128,7 +95,7 @@ export function MailboxListControls(props: MailboxListControlsProps) {
       </View>
       <View ref={anchor} collapsable={false} style={{ alignSelf: look.filter }}>
         <Pressable
-          testID={`${prefix}-filter`}
+          testID={`${mode}-filter`}
           accessibilityRole="button"
           aria-expanded={open}
           disabled={busy}
@@ -138,7 +105,7 @@ export function MailboxListControls(props: MailboxListControlsProps) {
             {
               borderColor: palette.line,
               borderRadius: look.filterCorner ?? 20,
-              backgroundColor: look.ground ?? ground,
+              backgroundColor: look.ground,
             },
           ]}
         >
@@ -158,14 +125,14 @@ export function MailboxListControls(props: MailboxListControlsProps) {
         open={open}
         onDismiss={() => setOpen(false)}
         label={label}
-        testID={`${prefix}-filter-menu`}
+        testID={`${mode}-filter-menu`}
         style={menuBox(palette)}
       >
         {open &&
           filtersOf[side].map(each => (
             <MailboxMenuItem
               key={each}
-              testID={`${prefix}-filter-${each}`}
+              testID={`${mode}-filter-${each}`}
               label={`${t(mailboxFilters[each].name)} · ${props.count(each)}`}
               palette={palette}
               selected={each === filter}

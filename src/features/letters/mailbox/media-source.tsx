@@ -6,7 +6,7 @@ import { menuKeys } from '@/ui/kit/keyboard/focus';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
 import type { Mailbox } from '../drafts/use-support-mailbox';
-import type { EnvelopePalette } from '../look/envelope-styles';
+import type { EnvelopePalette } from '../looks/envelope-look';
 import { MailboxMenuItem, menuBox } from './menu-item';
 import { MailboxReel } from './reel';
 

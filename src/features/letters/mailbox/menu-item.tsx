@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { Pressable, StyleSheet } from 'react-native';
 import { SectionText } from '@/ui/kit/text/section-text';
-import type { EnvelopePalette } from '../look/envelope-styles';
+import type { EnvelopePalette } from '../looks/envelope-look';
 
 type MailboxMenuItemProps = {
   /** Translated. */

@@ -8,7 +8,7 @@ import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { AnchoredMenu } from '@/ui/kit/windows/anchored-menu';
 import type { Mailbox } from '../drafts/use-support-mailbox';
-import type { EnvelopePalette } from '../look/envelope-styles';
+import type { EnvelopePalette } from '../looks/envelope-look';
 import { useLetterContacts } from '../runtime/use-letter-contacts';
 import { LetterField } from './letter-field';
 import { MailboxMenuItem, menuBox } from './menu-item';

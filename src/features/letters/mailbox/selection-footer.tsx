@@ -3,8 +3,9 @@ import { useSocialRuntime } from '@/chat/letters/use-social-runtime';
 import { t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
 import { SectionText } from '@/ui/kit/text/section-text';
-import type { EnvelopePalette, EnvelopeStyleId } from '../look/envelope-styles';
 import { SupportMailboxButton } from '../look/mailbox-button';
+import type { EnvelopePalette } from '../looks/envelope-look';
+import type { EnvelopeStyleId } from '../looks/look-list';
 import type { MailboxSelection } from './selection';
 
 type SelectionFooterProps = {

@@ -6,9 +6,9 @@ import { useComposerViewport } from '@/ui/kit/keyboard/composer-viewport';
 import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
 import { TogetherBackSurface } from '@/ui/kit/windows/swipe-back';
 import { EnvelopeViewport } from '@/ui/theme/envelope-viewport';
-import type { EnvelopePalette, EnvelopeStyleId } from '../look/envelope-styles';
+import { useEnvelopeAppearance } from '../look/appearance';
 import { PAGE_MARGIN, PAGE_WIDTH, usePageEnd } from '../look/mailbox-sizes';
-import { SupportStock } from '../look/support/letter-parts';
+import { Plate } from '../look/plate';
 
 /** The window of the letters itself. */
 const COVERS = 1;
@@ -44,19 +44,17 @@ export function TogetherMailboxShell(props: TogetherMailboxShellProps) {
   return <Shell {...page} name="together" around={headerColor} isDark={darkHeader} />;
 }
 
-type SupportMailboxShellProps = PageProps & { styleId: EnvelopeStyleId; palette: EnvelopePalette };
-
 /** The frame of all pages with letters that help later. */
-export function SupportMailboxShell({ styleId, palette: { background }, ...page }: SupportMailboxShellProps) {
-  const isShelf = styleId === 's2';
+export function SupportMailboxShell(page: PageProps) {
+  const { palette, head, stock } = useEnvelopeAppearance('support');
   return (
     <Shell
       {...page}
       name="support"
-      background={background}
-      around={isShelf ? '#1c3320' : background}
-      isDark={isShelf || styleId === 's4'}
-      backdrop={<SupportStock id={styleId} />}
+      background={palette.background}
+      around={head.around ?? palette.background}
+      isDark={head.isDark}
+      backdrop={<Plate source={stock} mode="repeat" />}
     />
   );
 }

@@ -7,8 +7,7 @@ import { useHub } from '@/screens/shell/messenger-context';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { FillingPicture } from '@/ui/kit/light/filling-picture';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useEnvelopeAppearance } from '../look/envelope-styles';
-import { jointDesigns, jointStyle } from '../look/joint-designs';
+import { useEnvelopeAppearance } from '../look/appearance';
 import { Plate } from '../look/plate';
 
 type TogetherAlbumThumbnailProps = {
@@ -25,7 +24,7 @@ const LEAST_FOR_WORDS = 140;
 
 /** What stands for an opened letter in the album. A closed one shows nothing of what it holds. */
 export function TogetherAlbumThumbnail({ letter, size = 160, wide = false }: TogetherAlbumThumbnailProps) {
-  const { id, palette } = useEnvelopeAppearance('together');
+  const { room, palette } = useEnvelopeAppearance('together');
   const isOpened = letter.openedAt !== undefined;
   const still = useStill(letter, isOpened);
   const kind = kindOf(letter);
@@ -37,7 +36,7 @@ export function TogetherAlbumThumbnail({ letter, size = 160, wide = false }: Tog
       ) : kind ? (
         <Icon name={icons[kind] ?? 'envelope'} size={36} color={palette.muted} />
       ) : (
-        <Plate source={jointDesigns[jointStyle(id)].room} mode="cover" />
+        <Plate source={room.art} mode="cover" />
       )}
       {still && isFilm && (
         <View style={styles.play}>

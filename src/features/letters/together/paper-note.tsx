@@ -3,8 +3,8 @@ import { useEnvelopeContentTheme } from '../look/content-paper';
 
 /** A word beside a medium, on the paper of its letter. */
 export function PaperNote({ alert = false, children }: { alert?: boolean; children: string }) {
-  const { id, muted } = useEnvelopeContentTheme();
-  const red = id === 'j4' ? '#ffc0c8' : '#94303e';
+  const { isDark, muted } = useEnvelopeContentTheme();
+  const red = isDark ? '#ffc0c8' : '#94303e';
   return (
     <SectionText
       matchIos

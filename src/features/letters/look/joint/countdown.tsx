@@ -2,16 +2,8 @@ import { useEffect, useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { sharedTime } from '@/basics/shared-time';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { type JointStyle, jointArt, jointDesigns } from '../joint-designs';
+import { envelopeLooks, type JointStyle } from '../../looks/look-list';
 import { Plate } from '../plate';
-import { JointImage } from './materials';
-
-const grounds = {
-  j1: jointArt.lamps.night,
-  j2: jointArt.shores.paper,
-  j3: jointArt.lab.silk,
-  j4: jointArt.stage.silk,
-};
 
 type JointCountdownProps = {
   styleId: JointStyle;
@@ -23,24 +15,15 @@ type JointCountdownProps = {
 
 /** The last seconds before two people open a letter. */
 export function JointCountdown({ styleId, openAt, label }: JointCountdownProps) {
-  const { chrome, paper, ink } = jointDesigns[styleId];
-  const isPaper = styleId === 'j2' || styleId === 'j3';
+  const { ground, art, mode, corner, ink, foot } = envelopeLooks[styleId].countdown;
   return (
     <View
-      style={[
-        styles.panel,
-        styleId === 'j4' && styles.aboveSeats,
-        { borderRadius: styleId === 'j3' ? 5 : 15, backgroundColor: isPaper ? paper : chrome },
-      ]}
+      style={[styles.panel, foot !== undefined && styles.aboveFoot, { borderRadius: corner, backgroundColor: ground }]}
     >
-      <Plate source={grounds[styleId]} mode={styleId === 'j2' || styleId === 'j4' ? 'repeat' : 'cover'} />
-      {styleId === 'j4' && (
-        <View style={styles.seats}>
-          <JointImage source={jointArt.stage.seats} ratio={5} />
-        </View>
-      )}
+      <Plate source={art} mode={mode} />
+      {foot && <View style={styles.foot}>{foot}</View>}
       <Seconds styleId={styleId} openAt={openAt} />
-      <SectionText matchIos style={[styles.label, styleId === 'j2' && { color: ink }]}>
+      <SectionText matchIos style={[styles.label, ink !== undefined && { color: ink }]}>
         {label}
       </SectionText>
     </View>
@@ -61,7 +44,8 @@ function Seconds({ styleId, openAt }: Omit<JointCountdownProps, 'label'>) {
     tick();
     return () => clearTimeout(timer);
   }, [openAt]);
-  const { display, ink } = jointDesigns[styleId];
+  const { display, countdown } = envelopeLooks[styleId];
+  const { ink, hasGlow } = countdown;
   return (
     <SectionText
       matchIos
@@ -70,8 +54,8 @@ function Seconds({ styleId, openAt }: Omit<JointCountdownProps, 'label'>) {
       style={[
         styles.value,
         display && { fontFamily: display },
-        styleId === 'j2' && { color: ink },
-        (styleId === 'j1' || styleId === 'j4') && styles.glow,
+        ink !== undefined && { color: ink },
+        hasGlow && styles.glow,
       ]}
     >
       {left || '◇'}
@@ -83,8 +67,8 @@ const secondsUntil = (moment: number) => Math.max(0, Math.ceil((moment - sharedT
 
 const styles = StyleSheet.create({
   panel: { minHeight: 150, alignItems: 'center', justifyContent: 'center', overflow: 'hidden', padding: 12 },
-  aboveSeats: { paddingBottom: 28 },
-  seats: { position: 'absolute', left: 0, right: 0, bottom: 0 },
+  aboveFoot: { paddingBottom: 28 },
+  foot: { position: 'absolute', left: 0, right: 0, bottom: 0 },
   value: { fontSize: 70, lineHeight: 83, fontWeight: '600', color: '#ffdd97', fontVariant: ['tabular-nums'] },
   glow: { textShadowColor: '#b56836', textShadowRadius: 10, textShadowOffset: { width: 0, height: 0 } },
   label: { fontSize: 15, fontWeight: '600', color: '#fff1d2', textAlign: 'center' },

@@ -1,14 +1,14 @@
 import { Image, type StyleProp, StyleSheet, type TextStyle, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { bookFace } from '../../looks/support-look';
+import { useEnvelopeAppearance } from '../appearance';
 import { EnvelopeContentPaper } from '../content-paper';
-import { useEnvelopeAppearance } from '../envelope-styles';
 import { SupportMailboxButton } from '../mailbox-button';
 import { PAGE_MARGIN, usePageWidth } from '../mailbox-sizes';
 import { Plate } from '../plate';
 import { lineSize } from '../title-size';
 import { SupportCoverScene } from './cover-scene';
-import { bookFace, supportReference, supportStyle } from './pictures';
 
 type SupportLetterCoverProps = {
   title: string;
@@ -29,16 +29,13 @@ type SupportLetterCoverProps = {
 /** The page of a received letter before it is opened. */
 export function SupportLetterCover(props: SupportLetterCoverProps) {
   const { title, name, online, onBack, error, retry } = props;
-  const { id, dark, palette } = useEnvelopeAppearance('support');
-  // This style has light pages and dark covers.
-  const isShelf = id === 's2';
-  const isDark = dark || isShelf;
+  const { id, dark, palette, darkPage, offline } = useEnvelopeAppearance('support');
   const fontSize = lineSize(title, usePageWidth() - 2 * PAGE_MARGIN, 24);
-  const text = { color: isShelf ? '#f4e3bf' : palette.muted };
-  const cloud = <Plate source={supportReference(id).offline} />;
+  const text = { color: darkPage?.ink ?? palette.muted };
+  const cloud = <Plate source={offline} />;
   const button = { palette, themeId: id, treatment: 'cover' } as const;
   return (
-    <View testID="support-letter-cover" style={[styles.cover, isShelf && styles.shelf]}>
+    <View testID="support-letter-cover" style={[styles.cover, { backgroundColor: darkPage?.ground }]}>
       {!online ? (
         <>
           <View style={styles.offline}>{cloud}</View>
@@ -64,7 +61,7 @@ export function SupportLetterCover(props: SupportLetterCoverProps) {
           </SectionText>
         )}
         {error !== '' && (
-          <SectionText matchIos role="alert" style={[styles.note, { color: isDark ? '#ffc0c8' : '#94303e' }]}>
+          <SectionText matchIos role="alert" style={[styles.note, { color: dark || darkPage ? '#ffc0c8' : '#94303e' }]}>
             {t(error)}
           </SectionText>
         )}
@@ -89,23 +86,15 @@ function openLabel({ opening, loading, retry }: SupportLetterCoverProps): string
   return retry ? 'Попробовать снова' : 'Открыть письмо';
 }
 
-/** The paper of a style, behind all that its parent shows. */
-export function SupportStock({ id }: { id: string }) {
-  return <Plate source={supportReference(id).stock} mode="repeat" />;
-}
-
 const EMBLEM_WIDTH = 82;
 const HEADING_GAP = 10;
-const headHeights = { s1: 92, s2: 67, s3: 50, s4: 25 };
-const footHeights = { s1: 72, s2: 26, s3: 50, s4: 120 };
 
 /** The upper edge of an open letter, with its title. */
 export function SupportOpenedHeading({ title }: { title: string }) {
-  const id = supportStyle(useEnvelopeAppearance('support').id);
-  const { head, openRow } = supportReference(id);
-  const corner = id === 's4' ? 17 : 4;
+  const { id, opened, row } = useEnvelopeAppearance('support');
+  const { corner, head } = opened;
   const room = usePageWidth() - 2 * PAGE_MARGIN - EMBLEM_WIDTH - HEADING_GAP;
-  const fontSize = lineSize(title, room, id === 's2' ? 30 : 24);
+  const fontSize = lineSize(title, room, opened.size);
   return (
     <EnvelopeContentPaper
       themeId={id}
@@ -113,17 +102,17 @@ export function SupportOpenedHeading({ title }: { title: string }) {
       style={{ marginTop: 8, borderTopLeftRadius: corner, borderTopRightRadius: corner }}
     >
       <Image
-        source={head}
-        resizeMode={id === 's2' ? 'contain' : 'stretch'}
+        source={head.art}
+        resizeMode={head.isInCorner ? 'contain' : 'stretch'}
         fadeDuration={0}
-        style={[{ width: '100%', height: headHeights[id] }, id === 's2' && styles.corner]}
+        style={[{ width: '100%', height: head.height }, head.isInCorner && styles.corner]}
       />
       <View style={styles.heading}>
-        <Image source={openRow} resizeMode="contain" fadeDuration={0} style={styles.emblem} />
+        <Image source={row.opened} resizeMode="contain" fadeDuration={0} style={styles.emblem} />
         <SectionText
           matchIos
           accessibilityRole="header"
-          style={[styles.title, titles[id], { fontSize, lineHeight: Math.ceil(1.2 * fontSize) }]}
+          style={[styles.title, opened.title, { fontSize, lineHeight: Math.ceil(1.2 * fontSize) }]}
         >
           {title}
         </SectionText>
@@ -134,15 +123,8 @@ export function SupportOpenedHeading({ title }: { title: string }) {
 
 /** The lower edge of an open letter. */
 export function SupportReadFoot() {
-  const id = supportStyle(useEnvelopeAppearance('support').id);
-  return (
-    <Image
-      source={supportReference(id).foot}
-      resizeMode="stretch"
-      fadeDuration={0}
-      style={{ width: '100%', height: footHeights[id] }}
-    />
-  );
+  const { art, height } = useEnvelopeAppearance('support').opened.foot;
+  return <Image source={art} resizeMode="stretch" fadeDuration={0} style={{ width: '100%', height }} />;
 }
 
 type SupportRecipientStatusProps = { opened: boolean; style?: StyleProp<TextStyle> };
@@ -164,7 +146,6 @@ export function SupportRecipientStatus({ opened, style }: SupportRecipientStatus
 
 const styles = StyleSheet.create({
   cover: { flexGrow: 1, marginHorizontal: -PAGE_MARGIN },
-  shelf: { backgroundColor: '#1e3220' },
   offline: { aspectRatio: 1.04 },
   ahead: { display: 'none' },
   offlineTitle: {
@@ -179,11 +160,4 @@ const styles = StyleSheet.create({
   heading: { flexDirection: 'row', alignItems: 'center', gap: HEADING_GAP, paddingHorizontal: PAGE_MARGIN },
   emblem: { width: EMBLEM_WIDTH, height: 90 },
   title: { flex: 1, minWidth: 0, fontFamily: bookFace, fontWeight: '500' },
-});
-
-const titles = StyleSheet.create({
-  s1: { color: '#212a47' },
-  s2: { color: '#502c2b' },
-  s3: { color: '#502c2b', fontWeight: '700', fontStyle: 'italic' },
-  s4: { color: '#3b2425' },
 });

@@ -2,14 +2,12 @@ import { type ReactNode, useRef } from 'react';
 import { Image, Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { TEXT_LIMIT, TITLE_LIMIT } from '@/model/letters/social-letter';
-import { artwork } from '@/platform/artwork';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { covered, coveredStyle } from '@/ui/kit/windows/covered';
-import { useEnvelopeAppearance } from '../../look/envelope-styles';
+import { useEnvelopeAppearance } from '../../look/appearance';
 import { useSupportMailboxMetrics } from '../../look/mailbox-sizes';
-import { airMailEdge } from '../../look/support/pictures';
 import { useLetterContacts } from '../../runtime/use-letter-contacts';
 import { MailboxAttachmentTools } from '../attachment-tools';
 import { MailboxDraftAttachments } from '../draft-attachment';
@@ -19,32 +17,25 @@ import { RecipientMenu } from '../recipient-menu';
 import { OutlineBulb, OutlinePerson } from './outline-icons';
 import type { SupportScreen } from './use-support-screen';
 
-/** They hang into the page from its head. */
-const leaves = {
-  s2: artwork('envelope-reference/support/s2-compose-leaves'),
-  s3: artwork('envelope-reference/support/s3-compose-leaves'),
-};
-const lowerLeaves = artwork('envelope-reference/support/s3-bottom-leaves');
-
 /** Where a letter of support is written. `messages` stand above what is attached, where they are seen. */
 export function SupportComposePage({ screen, messages }: { screen: SupportScreen; messages: ReactNode }) {
   const { mailbox, areToolsOpen, setToolsOpen } = screen;
   const { draft, loaded, busy, recordingPending, update } = mailbox;
-  const { id, palette } = useEnvelopeAppearance('support');
+  const { palette, writing } = useEnvelopeAppearance('support');
+  const { leaves, upperEdge, lowerEdge } = writing;
   const { s } = useSupportMailboxMetrics();
   const label = { color: palette.ink, fontSize: s(20), lineHeight: s(26), fontWeight: '600' } as const;
   const field = { palette, editable: loaded && !busy };
   const text = { fontSize: s(18) };
-  const corner = id === 's2' || id === 's3' ? leaves[id] : undefined;
   const isBlocked = busy || recordingPending;
   return (
-    <View testID="support-compose" style={{ gap: s(20), paddingTop: corner ? 52 : 12 }}>
-      {corner && (
+    <View testID="support-compose" style={{ gap: s(20), paddingTop: leaves ? 52 : 12 }}>
+      {leaves && (
         <View {...covered} style={[styles.leaves, coveredStyle]}>
-          <Image source={corner} resizeMode="contain" fadeDuration={0} style={styles.whole} />
+          <Image source={leaves} resizeMode="contain" fadeDuration={0} style={styles.whole} />
         </View>
       )}
-      {id === 's1' && <Image source={airMailEdge} resizeMode="stretch" fadeDuration={0} style={styles.airMail} />}
+      {upperEdge && <Image source={upperEdge} resizeMode="stretch" fadeDuration={0} style={styles.upperEdge} />}
       <Recipient screen={screen} />
       <View style={styles.field}>
         <SectionText matchIos style={label}>
@@ -98,9 +89,9 @@ export function SupportComposePage({ screen, messages }: { screen: SupportScreen
           </SectionText>
         </Pressable>
       </View>
-      {areToolsOpen && <MailboxAttachmentTools mailbox={mailbox} palette={palette} themeId={id} />}
+      {areToolsOpen && <MailboxAttachmentTools mailbox={mailbox} palette={palette} />}
       <MailboxIdeaChoice mailbox={mailbox} />
-      {id === 's3' && <Image source={lowerLeaves} resizeMode="stretch" fadeDuration={0} style={styles.lowerLeaves} />}
+      {lowerEdge && <Image source={lowerEdge} resizeMode="stretch" fadeDuration={0} style={styles.lowerEdge} />}
       {messages}
       <MailboxDraftAttachments mailbox={mailbox} palette={palette} disabled={isBlocked} />
     </View>
@@ -149,8 +140,8 @@ function Recipient({ screen }: { screen: SupportScreen }) {
 const styles = StyleSheet.create({
   leaves: { position: 'absolute', top: 0, right: -14, width: 95, height: 66 },
   whole: { width: '100%', height: '100%' },
-  airMail: { width: '100%', height: 12 },
-  lowerLeaves: { width: '100%', height: 58 },
+  upperEdge: { width: '100%', height: 12 },
+  lowerEdge: { width: '100%', height: 58 },
   field: { gap: 8 },
   row: { flexDirection: 'row', justifyContent: 'space-between', gap: 12 },
   control: { flexShrink: 1, flexDirection: 'row', alignItems: 'center', gap: 7, minHeight: 44 },

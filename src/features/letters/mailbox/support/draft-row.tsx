@@ -16,7 +16,7 @@ export const DraftRow = memo(function DraftRow({ saved: { id, draft }, look, isL
       onPress={() => onPress(id)}
       style={[look.row, isLast && look.last, styles.draft]}
     >
-      <StillPicture {...look.picture} testID={`support-draft-art-${look.id}`} source={look.pictures.draftRow} />
+      <StillPicture {...look.picture} testID={`support-draft-art-${look.id}`} source={look.pictures.draft} />
       <View style={styles.words}>
         <SectionText matchIos numberOfLines={2} style={look.title}>
           {draft.title || draft.text || t('Новый конверт')}

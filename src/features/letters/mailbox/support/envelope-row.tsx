@@ -11,7 +11,6 @@ import { useEnvelopeSeen } from '../../actions/seen-tracking';
 import { PAGE_MARGIN } from '../../look/mailbox-sizes';
 import { StillPicture } from '../../look/still-picture';
 import { SupportCoverScene } from '../../look/support/cover-scene';
-import { postalStamp } from '../../look/support/pictures';
 import type { RowLook } from './row-look';
 
 export type RowActions = {
@@ -33,13 +32,14 @@ type EnvelopeRowProps = {
   isDisabled: boolean;
   hasStatus: boolean;
   isLast: boolean;
-  /** Drawn large, as the scene of its style. */
+  /** Drawn large. */
   isShelf: boolean;
 };
 
 /** A letter in the list. */
 export const EnvelopeRow = memo(function EnvelopeRow(props: EnvelopeRowProps) {
   const { letter, name, look, actions, isChosen, isDisabled, isShelf } = props;
+  const { stamp } = look.pictures;
   const view = useRef<View>(null);
   useEnvelopeSeen(view, letter, true);
   const status = t(mailboxStatus(letter));
@@ -63,7 +63,7 @@ export const EnvelopeRow = memo(function EnvelopeRow(props: EnvelopeRowProps) {
         {isShelf ? <ShelfFace letter={letter} name={name} look={look} /> : <RowFace {...props} status={status} />}
       </Pressable>
       <View style={[styles.side, isShelf && styles.corner]}>
-        {look.id === 's1' && <StillPicture source={postalStamp} width={34 * look.unit} height={31 * look.unit} />}
+        {stamp && <StillPicture source={stamp} width={34 * look.unit} height={31 * look.unit} />}
         {isChoosing ? (
           <Pressable aria-hidden disabled={isDisabled} onPress={press} tabIndex={-1} style={styles.box}>
             <SectionText matchIos style={{ color: look.palette.ink, fontSize: 23, lineHeight: 28 }}>
@@ -89,7 +89,7 @@ function RowFace({ letter, name, look, hasStatus, status }: EnvelopeRowProps & {
       <StillPicture
         {...look.picture}
         testID={`support-row-art-${look.id}`}
-        source={mailboxOpened(letter) ? look.pictures.openRow : look.pictures.row}
+        source={mailboxOpened(letter) ? look.pictures.opened : look.pictures.closed}
       />
       <View style={styles.words}>
         <SectionText matchIos style={look.title}>

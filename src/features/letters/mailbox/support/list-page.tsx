@@ -6,11 +6,11 @@ import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { ServiceScrollView } from '@/ui/kit/keyboard/service-scroll-view';
 import { RowList } from '@/ui/kit/pages/row-list';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useEnvelopeAppearance } from '../../look/envelope-styles';
+import { useEnvelopeAppearance } from '../../look/appearance';
 import { SupportMailboxButton } from '../../look/mailbox-button';
 import { PAGE_MARGIN, useSupportMailboxMetrics } from '../../look/mailbox-sizes';
 import { SupportMast } from '../../look/support/masthead';
-import { bookFace } from '../../look/support/pictures';
+import { bookFace } from '../../looks/support-look';
 import { LetterField } from '../letter-field';
 import { MailboxListControls } from '../list-controls';
 import { DraftRow } from './draft-row';
@@ -31,7 +31,7 @@ type SupportListPageProps = {
 /** The letters of one side, the saved drafts above them. */
 export function SupportListPage({ screen, messages }: SupportListPageProps) {
   const { selection, list, nameOf } = screen;
-  const { id, palette } = useEnvelopeAppearance('support');
+  const { palette, mast, shelf } = useEnvelopeAppearance('support');
   const look = useRowLook();
   const { side, filter, query, drafts } = list;
   const wanted = query?.trim().toLowerCase() ?? '';
@@ -48,12 +48,11 @@ export function SupportListPage({ screen, messages }: SupportListPageProps) {
   };
   const head = (
     <View testID="support-list" style={styles.head}>
-      <View style={id === 's2' && styles.shelf}>
+      <View style={mast.bar !== undefined && styles.joined}>
         <SupportMast back={screen.back} search={list.isSearchable ? toggleSearch : undefined} />
       </View>
       <MailboxListControls
-        themeId={id}
-        palette={palette}
+        mode="support"
         side={side}
         filter={filter}
         open={list.isMenuOpen}
@@ -101,7 +100,7 @@ export function SupportListPage({ screen, messages }: SupportListPageProps) {
         isDisabled={refs !== undefined && (!isOpened || busy || confirm)}
         hasStatus={!isReadNews && (filter !== 'closed' || side === 'me')}
         isLast={index === letters.length - 1}
-        isShelf={index === 0 && id === 's3' && side === 'peer' && filter === 'closed'}
+        isShelf={index === 0 && shelf !== undefined && side === 'peer' && filter === 'closed'}
       />
     );
   };
@@ -149,16 +148,12 @@ function useRowActions({ mailbox, selection, list }: SupportScreen): RowActions 
 function Emptiness({ screen, look, isSearched }: { screen: SupportScreen; look: RowLook; isSearched: boolean }) {
   const { s } = useSupportMailboxMetrics();
   const { list } = screen;
-  const { palette, id, unit, pictures } = look;
+  const { palette, id, unit } = look;
+  const { empty } = useEnvelopeAppearance('support');
   const { text, more } = emptyWords(list, isSearched);
   return (
     <View style={styles.empty}>
-      <Image
-        source={pictures.empty}
-        resizeMode="contain"
-        fadeDuration={0}
-        style={{ width: '87%', height: 175 * unit }}
-      />
+      <Image source={empty} resizeMode="contain" fadeDuration={0} style={{ width: '87%', height: 175 * unit }} />
       <SectionText matchIos style={[styles.nothing, { color: palette.ink, fontSize: s(20), lineHeight: s(26) }]}>
         {t(text)}
       </SectionText>
@@ -191,7 +186,7 @@ const styles = StyleSheet.create({
   head: { gap: GAP, paddingHorizontal: PAGE_MARGIN },
   foot: { paddingHorizontal: PAGE_MARGIN, paddingBottom: GAP },
   // It goes on behind the tabs.
-  shelf: { marginBottom: -GAP },
+  joined: { marginBottom: -GAP },
   empty: { alignItems: 'center', gap: 14, paddingTop: 12 },
   nothing: { fontFamily: bookFace, fontWeight: '600', textAlign: 'center' },
 });

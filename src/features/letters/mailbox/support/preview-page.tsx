@@ -2,11 +2,11 @@ import { useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { useEnvelopeAppearance } from '../../look/appearance';
 import { EnvelopeContentPaper } from '../../look/content-paper';
-import { envelopePapers, useEnvelopeAppearance } from '../../look/envelope-styles';
 import { PAGE_MARGIN, useSupportMailboxMetrics } from '../../look/mailbox-sizes';
 import { SupportCoverScene } from '../../look/support/cover-scene';
-import { bookFace } from '../../look/support/pictures';
+import { bookFace } from '../../looks/support-look';
 import { renderEnvelopeContents } from '../../together/contents';
 import { MailboxDraftAttachment } from '../draft-attachment';
 import type { SupportScreen } from './use-support-screen';
@@ -56,10 +56,10 @@ export function SupportPreviewPage({ screen }: { screen: SupportScreen }) {
 }
 
 function Inside({ screen: { mailbox } }: { screen: SupportScreen }) {
-  const { id, palette } = useEnvelopeAppearance('support');
+  const { id, palette, stationery } = useEnvelopeAppearance('support');
   const { s } = useSupportMailboxMetrics();
   const { draft, read, busy, recordingPending } = mailbox;
-  const { ink, muted } = envelopePapers[id];
+  const { ink, muted } = stationery;
   const words = { fontFamily: bookFace, color: ink } as const;
   return (
     <EnvelopeContentPaper themeId={id} style={styles.paper}>

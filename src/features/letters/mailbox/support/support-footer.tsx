@@ -1,7 +1,6 @@
 import { t } from '@/core/i18n/language';
-import { useEnvelopeAppearance } from '../../look/envelope-styles';
+import { useEnvelopeAppearance } from '../../look/appearance';
 import { SupportMailboxButton } from '../../look/mailbox-button';
-import { supportReference } from '../../look/support/pictures';
 import { SelectionFooter } from '../selection-footer';
 import type { SupportScreen } from './use-support-screen';
 
@@ -9,7 +8,7 @@ import type { SupportScreen } from './use-support-screen';
 export function SupportFooter({ screen }: { screen: SupportScreen }) {
   const { mailbox, selection, list, back } = screen;
   const { page, loaded, busy, canPreview } = mailbox;
-  const { id, palette } = useEnvelopeAppearance('support');
+  const { id, palette, plainNew } = useEnvelopeAppearance('support');
   const button = { palette, themeId: id };
   if (page === 'compose') {
     return (
@@ -43,7 +42,6 @@ export function SupportFooter({ screen }: { screen: SupportScreen }) {
       <SelectionFooter {...button} selection={selection} areFavorites={list.filter === 'favorites'} onBack={back} />
     );
   }
-  const { selectedFill, selectedInk } = supportReference(id);
   return (
     <SupportMailboxButton
       {...button}
@@ -51,7 +49,7 @@ export function SupportFooter({ screen }: { screen: SupportScreen }) {
       plus
       label={t('Создать конверт')}
       disabled={!loaded || busy}
-      solid={id === 's1' || id === 's2' ? { fill: selectedFill, ink: selectedInk } : undefined}
+      solid={plainNew}
       onPress={screen.write}
     />
   );

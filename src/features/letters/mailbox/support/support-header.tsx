@@ -3,21 +3,18 @@ import { t } from '@/core/i18n/language';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeActions } from '../../actions/envelope-actions';
-import { useEnvelopeAppearance } from '../../look/envelope-styles';
+import { useEnvelopeAppearance } from '../../look/appearance';
 import { usePageWidth, useSupportMailboxMetrics } from '../../look/mailbox-sizes';
-import { bookFace } from '../../look/support/pictures';
 import type { SupportScreen } from './use-support-screen';
 
 /** Above all pages but the list. */
 export function SupportHeader({ screen }: { screen: SupportScreen }) {
   const { mailbox, letter, nameOf, panel, toggle, back } = screen;
   const { page, busy } = mailbox;
-  const { id, palette } = useEnvelopeAppearance('support');
+  const { head, palette } = useEnvelopeAppearance('support');
   const { s } = useSupportMailboxMetrics();
   const unit = usePageWidth() / 338;
-  const isShelf = id === 's2';
-  const color = isShelf ? '#f7edd2' : palette.ink;
-  const isBook = id === 's1' || isShelf;
+  const color = head.icons ?? palette.ink;
   const titles = {
     list: '',
     compose: t('Новый конверт'),
@@ -27,7 +24,7 @@ export function SupportHeader({ screen }: { screen: SupportScreen }) {
   return (
     <View
       testID="support-mailbox-header"
-      style={[styles.header, { minHeight: Math.max(52, 58 * unit) }, isShelf && styles.shelf]}
+      style={[styles.header, { minHeight: Math.max(52, 58 * unit), backgroundColor: head.ground }]}
     >
       <IconButton icon="back" size={25} color={color} label={t('Назад')} disabled={busy} onPress={back} />
       <SectionText
@@ -36,8 +33,8 @@ export function SupportHeader({ screen }: { screen: SupportScreen }) {
         numberOfLines={2}
         style={[
           styles.title,
-          { color: isShelf ? '#fff5dc' : palette.ink, fontSize: s(page === 'compose' ? 23 : 19), lineHeight: s(27) },
-          isBook && styles.book,
+          { color: head.title ?? palette.ink, fontSize: s(page === 'compose' ? 23 : 19), lineHeight: s(27) },
+          head.font && { fontFamily: head.font },
         ]}
       >
         {titles[page]}
@@ -71,8 +68,6 @@ export function SupportHeader({ screen }: { screen: SupportScreen }) {
 
 const styles = StyleSheet.create({
   header: { flexDirection: 'row', alignItems: 'center', gap: 4, paddingHorizontal: 8 },
-  shelf: { backgroundColor: '#1e3220' },
   corner: { width: 44 },
   title: { flex: 1, fontWeight: '700', textAlign: 'center' },
-  book: { fontFamily: bookFace },
 });

@@ -5,7 +5,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { SupportReadActions } from '../../actions/read-actions';
 import type { MailboxProps } from '../../hub/mailboxes';
 import { NativeSocialLetter } from '../../letter/native-social-letter';
-import { useEnvelopeAppearance } from '../../look/envelope-styles';
+import { useEnvelopeAppearance } from '../../look/appearance';
 import { useSupportMailboxMetrics } from '../../look/mailbox-sizes';
 import { MailboxDraftMenu } from '../draft-menu';
 import { GoneLetter } from '../gone-letter';
@@ -23,19 +23,17 @@ export function SupportMailbox(props: MailboxProps) {
   const screen = useSupportScreen(props);
   const { mailbox, letter, panel, back } = screen;
   const { page, busy, saved } = mailbox;
-  const { id, dark, palette } = useEnvelopeAppearance('support');
+  const { dark, palette, darkPage } = useEnvelopeAppearance('support');
   const { s } = useSupportMailboxMetrics();
-  // The covers of this style are dark, unlike its pages.
-  const hasDarkCover = id === 's2' && page === 'letter' && letter?.from === 'peer' && letter.openedAt === undefined;
+  const isClosed = page === 'letter' && letter?.from === 'peer' && letter.openedAt === undefined;
+  const around = isClosed ? darkPage : undefined;
   const secondary = { color: palette.muted, fontSize: s(14), lineHeight: s(20) };
   const messages = (
-    <MailboxMessages mailbox={mailbox} color={hasDarkCover ? '#f4e3bf' : palette.muted} dark={dark || hasDarkCover} />
+    <MailboxMessages mailbox={mailbox} color={around?.ink ?? palette.muted} dark={dark || around !== undefined} />
   );
   return (
     <SupportMailboxShell
-      styleId={id}
-      palette={palette}
-      ground={hasDarkCover ? '#1e3220' : undefined}
+      ground={around?.ground}
       resetKey={page}
       header={page !== 'list' && <SupportHeader screen={screen} />}
       footer={page !== 'letter' && <SupportFooter screen={screen} />}

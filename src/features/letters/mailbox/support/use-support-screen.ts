@@ -5,7 +5,7 @@ import { socialLetterRef } from '@/model/letters/social-letter';
 import { useHeld } from '../../../together/frame/activity-host';
 import { useSupportMailbox } from '../../drafts/use-support-mailbox';
 import type { MailboxProps } from '../../hub/mailboxes';
-import { useEnvelopeAppearance } from '../../look/envelope-styles';
+import { useEnvelopeAppearance } from '../../look/appearance';
 import { useMailboxList } from '../list-state';
 import { nameOf } from '../name-of';
 import { useMailboxSelection } from '../selection';
@@ -22,14 +22,14 @@ export function useSupportScreen({ hub, onBack, initialLetter, backRef }: Mailbo
   const selection = useMailboxSelection(mailbox);
   const list = useMailboxList(mailbox, selection);
   const { value: contacts } = useContacts();
-  const { id: styleId } = useEnvelopeAppearance('support');
+  const { writing: look } = useEnvelopeAppearance('support');
   const { page, selected, busy, recorder, go } = mailbox;
   const letter = useSocialRuntime(({ letters }) => letters.find(each => socialLetterRef(each) === selected));
   const [panel, setPanel] = useState<Panel>();
   const [areToolsOpen, setToolsOpen] = useState(false);
   const writing = useWriting(mailbox, list, letter, () => {
     setPanel(undefined);
-    setToolsOpen(styleId === 's2');
+    setToolsOpen(look.hasOpenTools === true);
   });
   const toggle = (asked: Panel) => setPanel(panel === asked ? undefined : asked);
 

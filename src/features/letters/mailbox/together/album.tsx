@@ -6,12 +6,12 @@ import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeActions } from '../../actions/envelope-actions';
-import { JointFilmEdge } from '../../look/joint/materials';
+import { useEnvelopeAppearance } from '../../look/appearance';
 import { useSupportMailboxMetrics } from '../../look/mailbox-sizes';
 import { TogetherAlbumThumbnail } from '../../together/album-thumbnail';
 import { nameOf } from '../name-of';
 import { albumMonths } from './joint-status';
-import { JointText, useJointDesign } from './joint-text';
+import { JointText } from './joint-text';
 import type { JointMailbox } from './use-together-mailbox';
 
 const GAP = 12;
@@ -21,10 +21,10 @@ const LEAST_WIDTH = 320;
 
 /** The letters that two people have opened, month by month. */
 export function Album({ joint, letters }: { joint: JointMailbox; letters: readonly SocialLetter[] }) {
-  const { styleId } = useJointDesign();
+  const { film } = useEnvelopeAppearance('together');
   const { contentWidth } = useSupportMailboxMetrics();
   const { fontScale } = useWindowDimensions();
-  const hasColumns = styleId === 'j3' && fontScale <= LARGEST_SCALE && contentWidth >= LEAST_WIDTH;
+  const hasColumns = film !== undefined && fontScale <= LARGEST_SCALE && contentWidth >= LEAST_WIDTH;
   const width = hasColumns ? (contentWidth - GAP) / 2 : contentWidth;
   return albumMonths(letters).map(({ key, time, letters }) => (
     <View key={key} style={styles.month}>
@@ -51,7 +51,7 @@ function monthName(time: number): string {
 type AlbumCardProps = { joint: JointMailbox; letter: SocialLetter; width: number };
 
 function AlbumCard({ joint, letter, width }: AlbumCardProps) {
-  const { styleId, palette, display } = useJointDesign();
+  const { palette, display, corners, film } = useEnvelopeAppearance('together');
   const { s } = useSupportMailboxMetrics();
   const contact = useContact(letter.peer);
   const name = nameOf(contact);
@@ -60,7 +60,6 @@ function AlbumCard({ joint, letter, width }: AlbumCardProps) {
   const ref = socialLetterRef(letter);
   const isSelecting = selection.refs !== undefined;
   const isChosen = selection.refs?.has(ref) ?? false;
-  const isFilm = styleId === 'j3';
   const toggle = () => selection.toggle(letter);
   return (
     <View
@@ -69,7 +68,7 @@ function AlbumCard({ joint, letter, width }: AlbumCardProps) {
         styles.card,
         {
           width,
-          borderRadius: styleId === 'j4' ? 8 : 12,
+          borderRadius: corners.card,
           borderColor: palette.line,
           backgroundColor: palette.surface,
         },
@@ -82,18 +81,18 @@ function AlbumCard({ joint, letter, width }: AlbumCardProps) {
         disabled={selection.busy || selection.confirm}
         onPress={isSelecting ? toggle : () => mailbox.open(ref)}
         onLongPress={toggle}
-        style={isFilm ? styles.column : styles.row}
+        style={film ? styles.column : styles.row}
       >
-        {isFilm ? (
+        {film ? (
           <View>
-            <JointFilmEdge />
+            {film}
             <TogetherAlbumThumbnail letter={letter} size={width - 14} />
-            <JointFilmEdge />
+            {film}
           </View>
         ) : (
           <TogetherAlbumThumbnail letter={letter} size={width * 0.3} />
         )}
-        <View style={[styles.words, !isFilm && styles.besideCorner]}>
+        <View style={[styles.words, !film && styles.besideCorner]}>
           <SectionText
             matchIos
             numberOfLines={3}

@@ -6,6 +6,7 @@ import { TEXT_LIMIT, TITLE_LIMIT } from '@/model/letters/social-letter';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { Icon } from '@/ui/kit/icons/icon';
 import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
+import { useEnvelopeAppearance } from '../../look/appearance';
 import { SupportMailboxButton } from '../../look/mailbox-button';
 import { useLetterContacts } from '../../runtime/use-letter-contacts';
 import { MailboxAttachmentTools } from '../attachment-tools';
@@ -15,12 +16,12 @@ import { LetterField } from '../letter-field';
 import { nameOf } from '../name-of';
 import { RecipientMenu } from '../recipient-menu';
 import { JointInformation, savedText } from './information';
-import { JointText, useJointDesign } from './joint-text';
+import { JointText } from './joint-text';
 import type { JointMailbox } from './use-together-mailbox';
 
 /** Where a letter for two is written. */
 export function ComposePage({ joint, messages }: { joint: JointMailbox; messages: ReactNode }) {
-  const { styleId, palette } = useJointDesign();
+  const { id, palette } = useEnvelopeAppearance('together');
   const { mailbox } = joint;
   const { draft, loaded, busy, recordingPending } = mailbox;
   const [hasTools, setTools] = useState(false);
@@ -67,14 +68,14 @@ export function ComposePage({ joint, messages }: { joint: JointMailbox; messages
           <Icon name="chevron" size={18} color={palette.muted} />
         </View>
       </Pressable>
-      {hasTools && <MailboxAttachmentTools mailbox={mailbox} palette={palette} themeId={styleId} />}
+      {hasTools && <MailboxAttachmentTools mailbox={mailbox} palette={palette} />}
       <SupportMailboxButton
         testID="together-ideas"
         secondary
         disabled
         label={t('Подсказать идею')}
         palette={palette}
-        themeId={styleId}
+        themeId={id}
         onPress={() => {}}
       />
       <MailboxIdeaChoice mailbox={mailbox} />
@@ -85,7 +86,7 @@ export function ComposePage({ joint, messages }: { joint: JointMailbox; messages
 }
 
 function Recipient({ joint: { mailbox } }: { joint: JointMailbox }) {
-  const { palette } = useJointDesign();
+  const { palette } = useEnvelopeAppearance('together');
   const { peer } = mailbox.draft;
   const contact = useContact(peer);
   const hasContacts = useLetterContacts().length > 0;

@@ -2,9 +2,10 @@ import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import type { Mailbox } from '../../drafts/use-support-mailbox';
+import { useEnvelopeAppearance } from '../../look/appearance';
 import { SupportMailboxButton } from '../../look/mailbox-button';
 import { MailboxMediaSource } from '../media-source';
-import { JointText, useJointDesign } from './joint-text';
+import { JointText } from './joint-text';
 
 /** Whether a draft is safe, translated. */
 export const savedText = ({ saved }: Pick<Mailbox, 'saved'>): string =>
@@ -12,7 +13,7 @@ export const savedText = ({ saved }: Pick<Mailbox, 'saved'>): string =>
 
 /** What there is to know of a letter that is being written. */
 export function JointInformation({ mailbox }: { mailbox: Mailbox }) {
-  const { styleId, palette } = useJointDesign();
+  const { id, palette } = useEnvelopeAppearance('together');
   const [isPicking, setPicking] = useState(false);
   const { page, loaded, attachmentsFull, recordingPending } = mailbox;
   return (
@@ -32,7 +33,7 @@ export function JointInformation({ mailbox }: { mailbox: Mailbox }) {
           secondary
           label={t('Добавить файл')}
           palette={palette}
-          themeId={styleId}
+          themeId={id}
           disabled={!loaded || attachmentsFull || recordingPending || mailbox.busy}
           onPress={() => setPicking(true)}
         />

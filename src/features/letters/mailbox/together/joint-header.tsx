@@ -5,11 +5,10 @@ import { brandName } from '@/ui/kit/brand/brand-name';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { EnvelopeActions } from '../../actions/envelope-actions';
+import { useEnvelopeAppearance } from '../../look/appearance';
 import { EnvelopeContentPaper } from '../../look/content-paper';
-import { JointDarkroomWordmark } from '../../look/joint/materials';
 import { usePageWidth } from '../../look/mailbox-sizes';
 import { lineSize } from '../../look/title-size';
-import { useJointDesign } from './joint-text';
 import type { JointMailbox } from './use-together-mailbox';
 
 type JointHeaderProps = {
@@ -22,8 +21,7 @@ type JointHeaderProps = {
 
 /** The line above all pages of the mailbox. */
 export function JointHeader({ joint, hasMasthead, dark }: JointHeaderProps) {
-  const hasWordmark = brandName(language()) === 'Rivu';
-  const { styleId, chrome, light, ink } = useJointDesign();
+  const { id, chrome, light, ink, brand } = useEnvelopeAppearance('together');
   const { mailbox, letter, back } = joint;
   const { page, busy } = mailbox;
   const color = dark ? light : ink;
@@ -39,8 +37,8 @@ export function JointHeader({ joint, hasMasthead, dark }: JointHeaderProps) {
         onPress={back}
       />
       <View style={styles.title}>
-        {styleId === 'j3' && hasMasthead && hasWordmark ? (
-          <JointDarkroomWordmark />
+        {brand && hasMasthead && brandName(language()) === 'Rivu' ? (
+          brand.wordmark
         ) : (
           <Title joint={joint} color={color} />
         )}
@@ -69,7 +67,7 @@ export function JointHeader({ joint, hasMasthead, dark }: JointHeaderProps) {
   );
   if (page !== 'letter') return line;
   return (
-    <EnvelopeContentPaper themeId={styleId} testID="together-letter-heading">
+    <EnvelopeContentPaper themeId={id} testID="together-letter-heading">
       {line}
     </EnvelopeContentPaper>
   );
@@ -78,14 +76,13 @@ export function JointHeader({ joint, hasMasthead, dark }: JointHeaderProps) {
 const titles = { compose: 'Новый конверт', preview: 'Предпросмотр', letter: 'Откроем вместе' } as const;
 
 function Title({ joint, color }: { joint: JointMailbox; color: string }) {
-  const brand = brandName(language());
-  const { styleId, display } = useJointDesign();
+  const { display, brand } = useEnvelopeAppearance('together');
   const { letter, mailbox } = joint;
   const { page } = mailbox;
   const isList = page === 'list';
   // The room where two people wait has the title of their letter.
   const isRead = letter && (mailboxOpened(letter) || letter.declinedAt !== undefined);
-  const text = isList ? brand : page === 'letter' && isRead ? letter.title : t(titles[page]);
+  const text = isList ? brandName(language()) : page === 'letter' && isRead ? letter.title : t(titles[page]);
   const fontSize = lineSize(text, usePageWidth() - 2 * (MARGIN + CORNER + GAP), 20);
   return (
     <SectionText
@@ -96,7 +93,7 @@ function Title({ joint, color }: { joint: JointMailbox; color: string }) {
         isList ? styles.name : [styles.page, { fontSize, lineHeight: Math.ceil(1.25 * fontSize) }],
         { color },
         isList && display && { fontFamily: display },
-        isList && styleId === 'j3' && styles.italic,
+        isList && brand?.style,
       ]}
     >
       {text}
@@ -126,7 +123,7 @@ function SearchToggle({ joint, color }: { joint: JointMailbox; color: string }) 
 }
 
 function LetterActions({ joint }: { joint: JointMailbox }) {
-  const { palette } = useJointDesign();
+  const { palette } = useEnvelopeAppearance('together');
   const { mailbox, leaveLetter } = joint;
   const letter = joint.letter!;
   return (
@@ -156,7 +153,6 @@ const styles = StyleSheet.create({
   },
   title: { flex: 1 },
   name: { fontSize: 28, lineHeight: 32, fontWeight: '700' },
-  italic: { fontStyle: 'italic', fontWeight: '400' },
   page: { fontWeight: '700', textAlign: 'center' },
   corner: { width: CORNER, height: CORNER, borderRadius: 22 },
 });

@@ -1,16 +1,8 @@
 import type { ComponentProps } from 'react';
 import { StyleSheet } from 'react-native';
 import { SectionText } from '@/ui/kit/text/section-text';
-import { useEnvelopeAppearance } from '../../look/envelope-styles';
-import { jointDesigns, jointStyle } from '../../look/joint-designs';
+import { useEnvelopeAppearance } from '../../look/appearance';
 import { useSupportMailboxMetrics } from '../../look/mailbox-sizes';
-
-/** The design that letters for two have now. */
-export function useJointDesign() {
-  const { id, dark, palette } = useEnvelopeAppearance('together');
-  const styleId = jointStyle(id);
-  return { styleId, dark, palette, ...jointDesigns[styleId] };
-}
 
 type JointTextProps = Omit<ComponentProps<typeof SectionText>, 'matchIos'> & {
   /** Smaller and paler. */
@@ -21,7 +13,7 @@ type JointTextProps = Omit<ComponentProps<typeof SectionText>, 'matchIos'> & {
 
 /** A text on the pages of letters for two. */
 export function JointText({ secondary = false, centred = false, bold = false, style, ...rest }: JointTextProps) {
-  const { ink, muted } = useJointDesign();
+  const { ink, muted } = useEnvelopeAppearance('together');
   const { s } = useSupportMailboxMetrics();
   const look = secondary
     ? { color: muted, fontSize: s(16), lineHeight: s(22) }

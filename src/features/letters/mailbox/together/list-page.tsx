@@ -7,14 +7,14 @@ import type { MailboxFilter } from '@/model/letters/mailbox-list';
 import { mailboxOpened } from '@/model/letters/social-letter';
 import { Icon } from '@/ui/kit/icons/icon';
 import { TogetherEnvelopeArt } from '../../letter/envelope-art';
-import { JointMasthead } from '../../look/joint/masthead';
+import { useEnvelopeAppearance } from '../../look/appearance';
 import { SupportMailboxButton } from '../../look/mailbox-button';
 import { PAGE_MARGIN, useSupportMailboxMetrics } from '../../look/mailbox-sizes';
 import { LetterField } from '../letter-field';
 import { MailboxListControls } from '../list-controls';
 import { nameOf } from '../name-of';
 import { Album } from './album';
-import { JointText, useJointDesign } from './joint-text';
+import { JointText } from './joint-text';
 import type { JointMailbox } from './use-together-mailbox';
 import { WaitingLetters } from './waiting-letters';
 
@@ -23,7 +23,7 @@ const PORTION = 30;
 
 /** All letters of a side: those that wait, and below them the album. */
 export function ListPage({ joint, hasMasthead }: { joint: JointMailbox; hasMasthead: boolean }) {
-  const { styleId, palette } = useJointDesign();
+  const { id, palette, Masthead } = useEnvelopeAppearance('together');
   const { selection, list } = joint;
   const { side, filter, query, drafts } = list;
   const { value: contacts } = useContacts();
@@ -44,12 +44,11 @@ export function ListPage({ joint, hasMasthead }: { joint: JointMailbox; hasMasth
     >
       {hasMasthead && (
         <View style={styles.masthead}>
-          <JointMasthead styleId={styleId} />
+          <Masthead title={t('Откроем вместе')} />
         </View>
       )}
       <MailboxListControls
-        themeId={styleId}
-        palette={palette}
+        mode="together"
         side={side}
         filter={filter}
         open={list.isMenuOpen}
@@ -88,7 +87,7 @@ export function ListPage({ joint, hasMasthead }: { joint: JointMailbox; hasMasth
           secondary
           label={t('Показать ещё')}
           palette={palette}
-          themeId={styleId}
+          themeId={id}
           onPress={() => setPortion({ place, shown: shown + PORTION })}
         />
       )}
@@ -99,7 +98,7 @@ export function ListPage({ joint, hasMasthead }: { joint: JointMailbox; hasMasth
 type DraftRowProps = { saved: SavedMailboxDraft; disabled: boolean; onPress: () => void };
 
 function DraftRow({ saved: { id, draft }, disabled, onPress }: DraftRowProps) {
-  const { palette, paper, edge } = useJointDesign();
+  const { palette, paper, edge } = useEnvelopeAppearance('together');
   return (
     <Pressable
       testID={`together-draft-${id}`}
@@ -122,13 +121,13 @@ function DraftRow({ saved: { id, draft }, disabled, onPress }: DraftRowProps) {
 type EmptyProps = { joint: JointMailbox; isSearching: boolean; hasLetters: boolean };
 
 function Empty({ joint, isSearching, hasLetters }: EmptyProps) {
-  const { styleId, palette, paper } = useJointDesign();
+  const { id, palette, paper, hasRoomInList } = useEnvelopeAppearance('together');
   const { contentWidth } = useSupportMailboxMetrics();
   const { list } = joint;
   const { title, detail, button, run } = emptyWords(list, isSearching, hasLetters);
   return (
     <View style={[styles.empty, { backgroundColor: paper }]}>
-      {(styleId === 'j1' || styleId === 'j3') && <TogetherEnvelopeArt size={Math.min(contentWidth - 28, 280)} />}
+      {hasRoomInList && <TogetherEnvelopeArt size={Math.min(contentWidth - 28, 280)} />}
       <JointText centred>{t(title)}</JointText>
       <JointText secondary centred>
         {t(detail)}
@@ -138,7 +137,7 @@ function Empty({ joint, isSearching, hasLetters }: EmptyProps) {
           secondary
           label={t(button)}
           palette={palette}
-          themeId={styleId}
+          themeId={id}
           onPress={() => (run === 'search' ? list.setQuery('') : list.choose(list.side, run))}
         />
       )}

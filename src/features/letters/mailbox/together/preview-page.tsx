@@ -4,23 +4,22 @@ import { t } from '@/core/i18n/language';
 import { useContact } from '@/model/contacts/use-account';
 import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
 import { SectionText } from '@/ui/kit/text/section-text';
+import { useEnvelopeAppearance } from '../../look/appearance';
 import { EnvelopeContentPaper } from '../../look/content-paper';
-import { envelopePapers } from '../../look/envelope-styles';
-import { JointPreviewCover } from '../../look/joint/lobby';
-import { JointSeal } from '../../look/joint/materials';
+import { JointPreviewCover } from '../../look/joint/preview-cover';
 import { useSupportMailboxMetrics } from '../../look/mailbox-sizes';
 import { renderEnvelopeContents } from '../../together/contents';
 import { SupportDraftMedia } from '../draft-media';
 import { nameOf } from '../name-of';
 import { JointInformation } from './information';
-import { JointText, useJointDesign } from './joint-text';
+import { JointText } from './joint-text';
 import type { JointMailbox } from './use-together-mailbox';
 
 const tabs = { cover: 'Обложка', inside: 'Внутри' } as const;
 
 /** A letter as the other one will find it. */
 export function PreviewPage({ joint }: { joint: JointMailbox }) {
-  const { styleId, palette } = useJointDesign();
+  const { id, palette } = useEnvelopeAppearance('together');
   const { contentWidth } = useSupportMailboxMetrics();
   const [tab, setTab] = useState<keyof typeof tabs>('cover');
   const { mailbox } = joint;
@@ -47,7 +46,7 @@ export function PreviewPage({ joint }: { joint: JointMailbox }) {
         })}
       </View>
       {tab === 'cover' ? (
-        <JointPreviewCover styleId={styleId} title={mailbox.draft.title} width={contentWidth} />
+        <JointPreviewCover styleId={id} title={mailbox.draft.title} width={contentWidth} />
       ) : (
         <Inside joint={joint} />
       )}
@@ -59,21 +58,20 @@ export function PreviewPage({ joint }: { joint: JointMailbox }) {
 }
 
 function Inside({ joint: { mailbox } }: { joint: JointMailbox }) {
-  const { styleId, display } = useJointDesign();
+  const { id, display, stationery, film, seal } = useEnvelopeAppearance('together');
   const { peer, title, text, assets } = mailbox.draft;
   const contact = useContact(peer);
   const name = nameOf(contact);
-  const ink = { color: envelopePapers[styleId].ink };
-  const isFilm = styleId === 'j3';
+  const ink = { color: stationery.ink };
   return (
-    <EnvelopeContentPaper themeId={styleId} style={styles.paper}>
+    <EnvelopeContentPaper themeId={id} style={styles.paper}>
       <View style={styles.person}>
         <AvatarPicture name={name} photo={contact?.photo || contact?.profilePhoto} size={38} />
         <SectionText matchIos style={[styles.words, styles.fill, ink]}>
           {peer ? t('Получатель: {0}', [name]) : t('Выберите близкого человека')}
         </SectionText>
       </View>
-      {!isFilm && (
+      {!film && (
         <SectionText matchIos style={[styles.title, ink, display && { fontFamily: display }]}>
           {title}
         </SectionText>
@@ -86,12 +84,12 @@ function Inside({ joint: { mailbox } }: { joint: JointMailbox }) {
           </SectionText>
         ),
         asset => (
-          <View style={[styles.medium, { borderRadius: isFilm ? 2 : 10 }]}>
+          <View style={[styles.medium, { borderRadius: film ? 2 : 10 }]}>
             <SupportDraftMedia asset={asset} read={mailbox.read} />
           </View>
         ),
       )}
-      {(styleId === 'j2' || styleId === 'j4') && <JointSeal styleId={styleId} />}
+      {seal}
     </EnvelopeContentPaper>
   );
 }

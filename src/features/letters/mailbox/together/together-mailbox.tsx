@@ -7,7 +7,8 @@ import { useHeld } from '../../../together/frame/activity-host';
 import { SupportReadActions } from '../../actions/read-actions';
 import type { MailboxProps } from '../../hub/mailboxes';
 import { TogetherMailboxLetter } from '../../letter/together-mailbox-letter';
-import { JointBackdrop } from '../../look/joint/materials';
+import { useEnvelopeAppearance } from '../../look/appearance';
+import { JointBackdrop } from '../../look/joint/backdrop';
 import { SupportMailboxButton } from '../../look/mailbox-button';
 import { MailboxDraftMenu } from '../draft-menu';
 import { GoneLetter } from '../gone-letter';
@@ -17,7 +18,6 @@ import { SelectionFooter } from '../selection-footer';
 import { TogetherMailboxShell } from '../shells';
 import { ComposePage } from './compose-page';
 import { JointHeader } from './joint-header';
-import { useJointDesign } from './joint-text';
 import { ListPage } from './list-page';
 import { PreviewPage } from './preview-page';
 import { type JointMailbox, useTogetherMailbox } from './use-together-mailbox';
@@ -27,15 +27,12 @@ export function TogetherMailbox({ backRef, ...props }: MailboxProps) {
   const joint = useTogetherMailbox(props);
   const { mailbox, selection, list, letter, back } = joint;
   const { page, busy, recorder } = mailbox;
-  const { styleId, palette, chrome, light, muted, dark } = useJointDesign();
+  const { palette, chrome, light, muted, dark, isListDark, darkHeads } = useEnvelopeAppearance('together');
   useHeld(backRef, back);
 
   const hasMasthead = page === 'list' && list.filter !== 'opened';
-  const hasDarkHeader =
-    (styleId === 'j1' && page !== 'letter') || (styleId === 'j3' && hasMasthead) || styleId === 'j4';
-  const messages = (
-    <MailboxMessages mailbox={mailbox} color={styleId === 'j3' && hasMasthead ? light : muted} dark={dark} />
-  );
+  const hasDarkHeader = darkHeads.includes(hasMasthead ? 'list' : page === 'letter' ? 'letter' : 'page');
+  const messages = <MailboxMessages mailbox={mailbox} color={isListDark && hasMasthead ? light : muted} dark={dark} />;
   const pages: { readonly [name in typeof page]: () => ReactNode } = {
     list: () => <ListPage joint={joint} hasMasthead={hasMasthead} />,
     compose: () => <ComposePage joint={joint} messages={messages} />,
@@ -45,7 +42,7 @@ export function TogetherMailbox({ backRef, ...props }: MailboxProps) {
   return (
     <>
       <TogetherMailboxShell
-        backdrop={<JointBackdrop styleId={styleId} list={hasMasthead} />}
+        backdrop={<JointBackdrop list={hasMasthead} />}
         resetKey={page === 'list' ? `list:${list.side}:${list.filter}` : page}
         header={<JointHeader joint={joint} hasMasthead={hasMasthead} dark={hasDarkHeader} />}
         footer={page !== 'letter' && <Footer joint={joint} />}
@@ -94,10 +91,10 @@ function OpenLetter({ joint, letter }: { joint: JointMailbox; letter: SocialLett
 }
 
 function Footer({ joint }: { joint: JointMailbox }) {
-  const { styleId, palette } = useJointDesign();
+  const { id, palette } = useEnvelopeAppearance('together');
   const { mailbox, selection } = joint;
   const { page, loaded, busy, canPreview } = mailbox;
-  const button = { palette, themeId: styleId };
+  const button = { palette, themeId: id };
   if (page === 'list' && selection.refs) {
     return (
       <SelectionFooter

@@ -7,11 +7,11 @@ import { useContact } from '@/model/contacts/use-account';
 import { type SocialLetter, socialLetterRef } from '@/model/letters/social-letter';
 import { EnvelopeActions } from '../../actions/envelope-actions';
 import { useEnvelopeSeen } from '../../actions/seen-tracking';
+import { useEnvelopeAppearance } from '../../look/appearance';
 import { JointWaitingCard } from '../../look/joint/waiting-card';
 import { useSupportMailboxMetrics } from '../../look/mailbox-sizes';
 import { nameOf } from '../name-of';
 import { togetherMailboxStatus } from './joint-status';
-import { useJointDesign } from './joint-text';
 import type { JointMailbox } from './use-together-mailbox';
 
 /** The letters that wait until both are there. */
@@ -28,7 +28,7 @@ export function WaitingLetters({ joint, letters }: { joint: JointMailbox; letter
 
 function WaitingLetter({ joint, letter }: { joint: JointMailbox; letter: SocialLetter }) {
   const { mailbox, selection, list } = joint;
-  const { styleId } = useJointDesign();
+  const { id } = useEnvelopeAppearance('together');
   const { contentWidth } = useSupportMailboxMetrics();
   const { fontScale } = useWindowDimensions();
   const contact = useContact(letter.peer);
@@ -47,7 +47,7 @@ function WaitingLetter({ joint, letter }: { joint: JointMailbox; letter: SocialL
   return (
     <View ref={card} collapsable={false}>
       <JointWaitingCard
-        styleId={styleId}
+        styleId={id}
         letter={letter}
         width={contentWidth}
         scale={fontScale}

@@ -1,8 +1,8 @@
 import { act, renderHook } from '@testing-library/react';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { keyValueStore } from '@/platform/key-value-store.memory';
-import { type EnvelopeMode, type EnvelopeStyleId, envelopePreferences, useEnvelopeAppearance } from './envelope-styles';
-import { jointDesigns } from './joint-designs';
+import type { EnvelopeMode, EnvelopeStyleId } from '../looks/look-list';
+import { envelopePreferences, useEnvelopeAppearance } from './appearance';
 
 const device = vi.hoisted(() => ({ isDark: false }));
 vi.mock('react-native', async original => ({
@@ -28,5 +28,5 @@ test('a chosen style doesn’t follow the device', async () => {
   const { result } = renderHook(() => useEnvelopeAppearance('together'));
   await act(() => envelopePreferences.together.save('j3'));
   expect(result.current.id).toBe('j3');
-  expect(jointDesigns.j3.cover).toEqual({ uri: 'envelope-reference/together/darkroom-cover' });
+  expect(result.current.cover).toEqual({ uri: 'envelope-reference/together/darkroom-cover' });
 });
