@@ -1,7 +1,7 @@
-import { throwIfAborted } from '@/basics/abort';
 import { hex } from '@/core/crypto/codecs';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { Departures } from '../../departures';
+import { HeldPlace } from '../../held-place';
 import type { SendLane } from '../../message-send-queue';
 import type { BegunMessage } from '../../open-chat';
 import { type OutgoingIntent, timeAfter } from '../../outgoing-intent';
@@ -19,19 +19,17 @@ export type GroupPlace = {
   readonly recipientEpochs: { [member: string]: string };
 };
 
-type HeldPlace = GroupPlace & {
+/** The same with whose it is. */
+export type TakenPlace = GroupPlace & {
   readonly owner: string;
   readonly historyKey: string;
   readonly epoch: string;
-  /** The history has the message. */
-  committed: boolean;
-  saving: boolean;
-  cancelled: boolean;
+  readonly held: HeldPlace;
 };
 
 /** The places of new messages, from the moment in which the user begins one until the history has it. */
 export class OutgoingPlaces {
-  private readonly held = new WeakMap<OutgoingIntent, HeldPlace>();
+  private readonly taken = new WeakMap<OutgoingIntent, TakenPlace>();
   /** The greatest time of an own message: of two messages the later one has the greater time. */
   private lastTime = 0;
 
@@ -44,8 +42,7 @@ export class OutgoingPlaces {
 
   /** Takes the place of a new message, or again that of one that has been begun. */
   take(lane: SendLane, preset?: Partial<GroupPlace>): OutgoingIntent {
-    const { chat, outbox, lastTime } = this;
-    const { queue } = this.departures;
+    const { chat, departures, outbox, lastTime } = this;
     chat.assertSending();
     outbox.holdPlaces();
     const { hub, publicKey, epoch } = chat;
@@ -54,37 +51,10 @@ export class OutgoingPlaces {
     this.lastTime = preset?.time === undefined ? time : Math.max(lastTime, time);
     const { recipients, recipientEpochs } = { ...audienceOf(chat.summary, publicKey), ...preset };
 
-    const place: HeldPlace = {
-      id,
-      time,
-      owner: publicKey,
-      historyKey: hub.identity.historyKey,
-      epoch,
-      recipients,
-      recipientEpochs,
-      committed: false,
-      saving: false,
-      cancelled: false,
-    };
-    const intent: OutgoingIntent = Object.freeze({
-      id,
-      time,
-      cancel: () => {
-        if (place.committed || place.cancelled) return;
-        place.cancelled = true;
-        // Whoever is saving it gives the place up in the end.
-        if (place.saving) return;
-        queue.cancelPending(id);
-        outbox.sendDue();
-      },
-      deferPreparationFailure: () => {
-        const isHeld = !place.committed && !place.saving && !place.cancelled;
-        if (isHeld && queue.deferPending(id)) outbox.sendDue();
-      },
-    });
-    this.held.set(intent, place);
-    queue.reserve(id, lane);
-    return intent;
+    const held = new HeldPlace({ id, time }, lane, departures, outbox);
+    const { historyKey } = hub.identity;
+    this.taken.set(held.intent, { id, time, owner: publicKey, historyKey, epoch, recipients, recipientEpochs, held });
+    return held.intent;
   }
 
   /** The same for what an earlier run has begun: `epochs` are the stays of those who were in the group then. */
@@ -97,13 +67,13 @@ export class OutgoingPlaces {
   }
 
   /** Fails for a place that was given up, or taken in another membership or profile. */
-  placeOf(intent: OutgoingIntent): Readonly<HeldPlace> {
+  placeOf(intent: OutgoingIntent): TakenPlace {
     const { chat } = this;
     chat.assertSending();
-    const place = this.held.get(intent);
+    const place = this.taken.get(intent);
     const isCurrent =
       place &&
-      !place.cancelled &&
+      !place.held.isCancelled &&
       place.owner === chat.publicKey &&
       place.historyKey === chat.hub.identity.historyKey &&
       place.epoch === chat.epoch;
@@ -123,29 +93,15 @@ export class OutgoingPlaces {
     cancelOnFailure: boolean,
     prepareMedia?: PrepareGroupMedia,
   ): Promise<void> {
-    if (this.placeOf(intent).committed) return;
-    const place = this.held.get(intent)!;
-    if (place.saving) throw new Error('Не удалось проверить очередь отправки.');
-    const { cleared, queue } = this.departures;
-    const check = () => {
-      throwIfAborted(cleared, 'Отправка отменена.');
-      this.placeOf(intent);
-    };
-    const stored = () => {
-      place.committed = true;
-    };
-    place.saving = true;
-    try {
-      await storeMessage(this.chat, this.begunFiles, message, check, stored, prepareMedia);
-    } catch (failure) {
-      if (cancelOnFailure) place.cancelled = true;
-      throw failure;
-    } finally {
-      place.saving = false;
-      if (place.cancelled && !place.committed) {
-        queue.cancelPending(intent.id);
-        this.outbox.sendDue();
-      }
-    }
+    const { held } = this.placeOf(intent);
+    if (held.isStored) return;
+    if (!held.isFree) throw new Error('Не удалось проверить очередь отправки.');
+    await held.store((check, stored) => {
+      const checkPlace = () => {
+        check();
+        this.placeOf(intent);
+      };
+      return storeMessage(this.chat, this.begunFiles, message, checkPlace, stored, prepareMedia);
+    }, cancelOnFailure);
   }
 }

@@ -12,7 +12,7 @@ import type { GroupCore } from '../conversation/group-core';
 import { secureActive } from '../conversation/secure-road';
 import { assertOriginalAudience } from '../sending/audience';
 import { mediaPrefix, writeBlob } from '../sending/blob-space';
-import type { GroupPlace } from '../sending/outgoing-places';
+import type { TakenPlace } from '../sending/outgoing-places';
 import { sendNew } from '../sending/send-message';
 import type { PrepareGroupMedia } from '../sending/store-message';
 import { removeWaitingWire } from '../sending/waiting-wires';
@@ -49,7 +49,7 @@ export const streamingSendOperations = {
   ): Promise<void> {
     const place = this.places.placeOf(intent);
     const { id } = place;
-    if (place.committed) {
+    if (place.held.isStored) {
       onQueued();
       return this.outbox.retry(id);
     }
@@ -157,10 +157,10 @@ function takeReservation(
 /** Of a message that was not stored nothing stays. */
 async function leaveNote(
   chat: GroupConversation,
-  { id, committed }: GroupPlace & { readonly committed: boolean },
+  { id, held }: TakenPlace,
   upload: LiveVideoUpload | undefined,
 ): Promise<void> {
-  if (!committed) {
+  if (!held.isStored) {
     const message = { id, from: 'me', author: chat.publicKey } as const;
     await chat.hub.storage.blobRemovePrefix(mediaPrefix(chat, message));
     if (upload) await removeWaitingWire(chat, message, upload.reservation.id);

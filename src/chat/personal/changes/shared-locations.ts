@@ -28,6 +28,7 @@ import { randomBytes } from '@/platform/random';
 import { isLegacyRecoveryCancelled } from '@/secure/lifecycle/cancellations';
 import type { ChatCore } from '../conversation/chat-core';
 import { blockedPeers } from '../polling/privacy-lists';
+import { storeMessage } from '../sending/store-message';
 import {
   type LocationStopMarker,
   locationStopKey,
@@ -40,7 +41,6 @@ import { removeStableEnvelopes } from './message-content';
 type SharingChat = ChatCore & {
   /** Replaced when a stop is to be seen before it is stored. */
   messages: readonly ChatMessage[];
-  persistText(message: ChatMessage, intent: undefined, isStaged: boolean): Promise<void>;
 };
 
 /** The places that people share in a chat while they move. Those of the peer change with their messages. */
@@ -91,7 +91,7 @@ export class LiveLocations {
     const { chat } = this;
     await noteSharedHere(chat.identity.publicKey, chat.peer, id, location.expiresAt);
     this.sharedHere = new Set([...this.sharedHere, id]);
-    await chat.persistText(message, undefined, false);
+    await storeMessage(chat, message);
     onId?.(id);
     await chat.serialize(() => this.stopRunningLocations(chat.messages.filter(other => other.id !== id)));
     this.flushLocations().catch(() => {});

@@ -15,7 +15,8 @@ import { assertActionAllowed } from '@/net/api/access/allowed-actions';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { SecureChatTarget } from '@/secure/protocol/chat/target';
 import { Departures, departureOperations } from '../../departures';
-import type { NamedMessage, OpenChat } from '../../open-chat';
+import type { SendLane } from '../../message-send-queue';
+import type { BegunMessage, NamedMessage, OpenChat } from '../../open-chat';
 import type { OutgoingIntent } from '../../outgoing-intent';
 import { ConversationCalls } from '../calls/conversation-calls';
 import { deleteMessages } from '../changes/delete-messages';
@@ -41,9 +42,9 @@ import { receivePacket } from '../reception/receive-packet';
 import { SecureFiles } from '../reception/secure-files';
 import { Outbox } from '../sending/outbox';
 import { OutgoingLetters } from '../sending/outgoing-letters';
+import { OutgoingPlaces } from '../sending/outgoing-places';
 import { sendTextOperations } from '../sending/send-text';
 import { sendVoiceOperations } from '../sending/send-voice';
-import { acceptMessageOperations } from '../sending/store-own-message';
 import { profileAnnouncer } from '../transport/profile-announcement';
 import { transmitOperations } from '../transport/transmit';
 import { closingOperations } from './closing';
@@ -52,8 +53,6 @@ import { historyChangeOperations } from './history-change';
 import type { ConversationHooks } from './hooks';
 import { lifecycleOperations } from './lifecycle';
 import { loadingOperations } from './loading';
-import type { OutgoingPlace } from './outgoing-places';
-import { outgoingPlacesOperations } from './outgoing-places';
 import type { ConversationWorkIndex } from './work-index';
 import { awaitsOrdinarySending, workIndexOperations } from './work-index';
 
@@ -61,14 +60,12 @@ import { awaitsOrdinarySending, workIndexOperations } from './work-index';
 const areas = [
   departureOperations,
   workIndexOperations,
-  outgoingPlacesOperations,
   loadingOperations,
   historyChangeOperations,
   lifecycleOperations,
   composerOverlayOperations,
   closingOperations,
   transmitOperations,
-  acceptMessageOperations,
   sendTextOperations,
   sendVoiceOperations,
   sendAttachmentOperations,
@@ -121,9 +118,8 @@ export class Conversation implements OpenChat {
     flush: () => this.outbox.sendDue(),
   });
   readonly outbox: Outbox = new Outbox(this);
-  readonly outgoingIntents = new WeakMap<OutgoingIntent, OutgoingPlace>();
-  /** When the last place was taken: of two messages the later one has the greater time. */
-  outgoingTime = 0;
+  readonly places = new OutgoingPlaces(this, this.departures, this.outbox);
+
   readonly deletedMessages = new DeletedMessages();
 
   readonly calls = new ConversationCalls(this);
@@ -215,6 +211,10 @@ export class Conversation implements OpenChat {
   messageOf({ id, author }: MessageRef): ChatMessage | undefined {
     const found = findMessage(this.messages, { id, from: author === this.publicKey ? 'me' : 'peer' });
     return found && this.authorOf(found) === author ? found : undefined;
+  }
+
+  reserveOutgoing(lane: SendLane = 'media', begun?: Partial<BegunMessage>): OutgoingIntent {
+    return this.places.take(lane, begun);
   }
 
   /** Sends an own message that waits, or joins the attempt that is running. */

@@ -13,6 +13,7 @@ import {
   removeComposerText,
 } from '@/model/messages/unsent/pending-text';
 import type { Conversation } from '../conversation/conversation';
+import { storeMessage } from './store-message';
 
 /**
  * Brings back the texts that were sent but not yet stored when the app ended, for the user to send again. `deleted` names
@@ -93,11 +94,11 @@ function parsePendingMessage(chat: Conversation, row: PendingText['row']): ChatM
 }
 
 function showAgain(chat: Conversation, message: ChatMessage, binding: string): void {
-  const intent = chat.reserveOutgoing('text', message);
+  const intent = chat.places.take('text', message);
   intent.deferPreparationFailure();
   chat.departures.texts.recover(
     message,
-    () => chat.persistText(message, intent, true),
+    () => chat.places.store(intent, false, check => storeMessage(chat, message, check)),
     async () => {
       await forgetPendingText(chat, message.id, binding);
       await chat.retry(message.id);

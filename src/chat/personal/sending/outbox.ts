@@ -8,8 +8,8 @@ import { laneOf } from '../../message-send-queue';
 import { removeStableEnvelopes } from '../changes/message-content';
 import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
+import { lateAudience, withAudience } from './audience';
 import { sendWaiting } from './send-waiting';
-import { lateAudience, withAudience } from './store-own-message';
 
 /** A chat from which messages leave. */
 export type SendingChat = ChatCore & Pick<Conversation, 'departures' | 'outgoingVideos' | 'publications' | 'locations'>;

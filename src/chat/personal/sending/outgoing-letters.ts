@@ -28,21 +28,18 @@ import { reconcileSupport, reconcileTogether } from '../../letters/reconcile';
 import { envelopeWithdrawalPending } from '../../letters/withdrawal-list';
 import type { ChatCore } from '../conversation/chat-core';
 import { uploadFile } from '../media/outgoing/file-upload';
-import { lateAudience, withAudience } from './store-own-message';
+import { lateAudience, withAudience } from './audience';
+import { promotePeer } from './store-message';
 
 /** What goes with a letter: one file, with the list of what it holds, or one recording. */
 export type LetterMedia = { attachment?: LoadedAttachment; bundle?: SocialBundleItem[]; voice?: VoiceMessage };
-
-type LetterSendingChat = ChatCore & {
-  promoteOutgoingContact(): Promise<void>;
-};
 
 /** The letters to the peer. They lie in a mailbox of their own, and only travel with the chat. */
 export class OutgoingLetters {
   private readonly socialErrors = new Map<string, string>();
   private readonly socialRetries = createSingleFlight<void>();
 
-  constructor(private readonly chat: LetterSendingChat) {}
+  constructor(private readonly chat: ChatCore) {}
 
   /**
    * Stores a letter, calls `onSaved`, and sends it. After a failed sending it stays, and `retrySocial` sends it again. `id` is
@@ -61,7 +58,7 @@ export class OutgoingLetters {
     const checkpoint = await prepareSecureChat(chat.identity.publicKey, chat.secureTarget);
     const letter = newLetter(chat, id, parsed, checkpoint);
     await store(chat, letter, attachment, parsed.voice);
-    void chat.promoteOutgoingContact();
+    void promotePeer(chat);
     onSaved?.();
     await this.retrySocial(letter.id);
   }
@@ -85,7 +82,7 @@ export class OutgoingLetters {
   }
 }
 
-async function transmitSocial(chat: LetterSendingChat, id: string): Promise<void> {
+async function transmitSocial(chat: ChatCore, id: string): Promise<void> {
   chat.assertOpen();
   const { identity, peer } = chat;
   const letter = await findOwn(chat, id);
@@ -178,7 +175,7 @@ async function announce(
 }
 
 /** True when the peer has it already. */
-async function transmit(chat: LetterSendingChat, letter: SocialLetter): Promise<boolean> {
+async function transmit(chat: ChatCore, letter: SocialLetter): Promise<boolean> {
   const { id, title, text, mode, attachment, bundle, time } = letter;
   const voice = letter.voice && (await loadVoiceForSend(chat.identity, chat.peer, 'me', id, chat.historySignal()));
   const content = {

@@ -4,17 +4,15 @@ import { hex } from '@/core/crypto/codecs';
 import { MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
 import { validateSpecialContent } from '@/core/formats/special-content';
 import { assertShareableContact } from '@/model/contacts/unshareable-contacts';
-import { findMessage } from '@/model/messages/history-merge';
 import { parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
 import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
 import { randomBytes } from '@/platform/random';
 import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
-import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import type { ComposerSubmission, OutgoingIntent } from '../../outgoing-intent';
 import type { Conversation } from '../conversation/conversation';
 import { discardPendingText, forgetPendingText, keepPendingText } from './composer-recovery';
-import { assertNotCancelled, withAudience } from './store-own-message';
+import { storeMessage } from './store-message';
 
 export const sendTextOperations = {
   /**
@@ -34,7 +32,7 @@ export const sendTextOperations = {
     this.assertOpen();
     // A text that can't leave yet stays in the field.
     if (SECURE_MESSAGING_REQUIRED && composer) await isSecureChatActive(this.identity.publicKey, this.secureTarget);
-    const intent = given ?? (content.profileCover ? undefined : this.reserveOutgoing('text'));
+    const intent = given ?? (content.profileCover ? undefined : this.places.take('text'));
     const { id, time } = intent ?? { id: hex(randomBytes(16)), time: sharedTime() };
     const message: ChatMessage = { id, ...content, from: 'me', time, status: 'pending' };
     const send = async () => {
@@ -43,33 +41,9 @@ export const sendTextOperations = {
       await this.retry(id);
     };
     if (composer && intent) return submit(this, message, intent, composer, send);
-    await this.persistText(message, intent, false);
+    const store = (check?: () => void) => storeMessage(this, message, check);
+    await (intent ? this.places.store(intent, true, store) : store());
     await send();
-  },
-
-  /** Puts a new text into the history, once. After a failure a staged one keeps its place, for the user to try again. */
-  async persistText(
-    this: Conversation,
-    message: ChatMessage,
-    intent: OutgoingIntent | undefined,
-    isStaged: boolean,
-  ): Promise<void> {
-    const claim = intent && this.claimOutgoing('text', intent);
-    try {
-      const checkpoint = await prepareSecureChat(this.identity.publicKey, this.secureTarget);
-      await this.serialize(async () => {
-        assertNotCancelled(claim);
-        if (!findMessage(this.messages, message)) await this.appendOutgoing(withAudience(message, checkpoint));
-      });
-      if (claim) claim.place.phase = 'committed';
-    } catch (error) {
-      if (claim) {
-        claim.place.phase = 'reserved';
-        if (isStaged && !claim.place.cancelRequested) claim.intent.deferPreparationFailure();
-        else claim.intent.cancel();
-      }
-      throw error;
-    }
   },
 };
 
@@ -97,11 +71,11 @@ function submit(
   const save = async () => {
     try {
       await (composer.preserve ? composer.preserve(keep, () => discardPendingText(chat, id)) : keep());
+      await chat.places.store(intent, false, check => storeMessage(chat, message, check));
     } catch (error) {
       intent.deferPreparationFailure();
       throw error;
     }
-    await chat.persistText(message, intent, true);
   };
   return chat.departures.texts.enqueue(
     message,

@@ -6,10 +6,9 @@ import { removeAttachment, saveAttachment } from '@/core/storage/media/attachmen
 import { parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage, MessageOptions } from '@/model/messages/message-records';
 import { randomBytes } from '@/platform/random';
-import { prepareSecureChat } from '@/secure/protocol/chat/sending';
 import type { OutgoingIntent } from '../../../outgoing-intent';
 import type { Conversation } from '../../conversation/conversation';
-import { assertNotCancelled, type OutgoingClaim, withAudience } from '../../sending/store-own-message';
+import { storeMessage } from '../../sending/store-message';
 
 export const sendAttachmentOperations = {
   /**
@@ -33,8 +32,8 @@ export const sendAttachmentOperations = {
     if (statusStory && (await this.publications.storyDeleted('me', statusStory.id))) return;
 
     // A status or a cover has no place in the conversation.
-    const claim = statusStory || profileCover ? undefined : this.claimOutgoing('media', given);
-    const { id, time } = claim?.intent ?? { id: hex(randomBytes(16)), time: sharedTime() };
+    const intent = statusStory || profileCover ? undefined : (given ?? this.places.take('media'));
+    const { id, time } = intent ?? { id: hex(randomBytes(16)), time: sharedTime() };
     const message: ChatMessage = {
       id,
       from: 'me',
@@ -44,7 +43,16 @@ export const sendAttachmentOperations = {
       status: 'pending',
       ...parsed,
     };
-    await store(this, message, attachment, bytes, claim);
+    const { identity, peer } = this;
+    const files = {
+      save: () => saveAttachment(identity, peer, id, attachment, bytes),
+      remove: () => removeAttachment(identity, peer, 'me', id),
+    };
+    const store = (check: () => void) => storeMessage(this, message, check, files);
+    const checkStatus = () => {
+      if (statusStory && hasStoryEnded(statusStory)) throw new Error('Срок статуса истёк.');
+    };
+    await (intent ? this.places.store(intent, !given, store) : store(checkStatus));
     onSaved?.(id);
     if (statusStory || profileCover) await this.publications.purgeExpiredStories();
     if (statusStory && (await this.publications.storyDeleted('me', statusStory.id))) {
@@ -55,36 +63,3 @@ export const sendAttachmentOperations = {
     await this.retry(id);
   },
 };
-
-/** The file first: a message that is in the history has all that belongs to it. */
-async function store(
-  chat: Conversation,
-  message: ChatMessage,
-  attachment: Attachment,
-  bytes: Uint8Array,
-  claim: OutgoingClaim | undefined,
-): Promise<void> {
-  const { identity, peer, secureTarget } = chat;
-  const { id, statusStory } = message;
-  let hasFile = false;
-  try {
-    const checkpoint = await prepareSecureChat(identity.publicKey, secureTarget);
-    if (statusStory && hasStoryEnded(statusStory)) throw new Error('Срок статуса истёк.');
-    chat.assertOpen();
-    assertNotCancelled(claim);
-    hasFile = true;
-    await saveAttachment(identity, peer, id, attachment, bytes);
-    await chat.serialize(async () => {
-      assertNotCancelled(claim);
-      await chat.appendOutgoing(withAudience(message, checkpoint));
-    });
-    if (claim) claim.place.phase = 'committed';
-  } catch (error) {
-    if (hasFile) await removeAttachment(identity, peer, 'me', id).catch(() => {});
-    if (claim) {
-      claim.place.phase = 'reserved';
-      if (claim.automatic || claim.place.cancelRequested) claim.intent.cancel();
-    }
-    throw error;
-  }
-}

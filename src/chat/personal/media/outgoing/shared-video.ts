@@ -14,7 +14,8 @@ import {
 } from '../../../media/streaming/records';
 import { mediaV2PairEpoch } from '../../../media/transfer/transfer-guard';
 import type { Conversation } from '../../conversation/conversation';
-import { withAudience } from '../../sending/store-own-message';
+import { withAudience } from '../../sending/audience';
+import { promotePeer } from '../../sending/store-message';
 
 /** A video that another app has shared, and that the system's share sheet has sent by itself. */
 export type SystemShareMediaV2Completion = {
@@ -109,8 +110,8 @@ export const sharedVideoOperations = {
     await this.serialize(async () => {
       this.assertOpen();
       if (isKnown(this, video)) return;
-      await this.appendOutgoing(message);
-      void this.promoteOutgoingContact();
+      await this.commit([message]);
+      void promotePeer(this);
     });
   },
 };

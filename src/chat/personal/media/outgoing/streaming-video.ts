@@ -19,8 +19,10 @@ import {
   parseMediaV2Plan,
 } from '../../../media/streaming/records';
 import { mediaV2PairEpoch } from '../../../media/transfer/transfer-guard';
+import type { OutgoingIntent } from '../../../outgoing-intent';
 import type { Conversation } from '../../conversation/conversation';
-import { assertNotCancelled, type OutgoingClaim, withAudience } from '../../sending/store-own-message';
+import { withAudience } from '../../sending/audience';
+import { appendMessage } from '../../sending/store-message';
 import { removeMediaV2Resume, saveMediaV2Resume } from './resume-record';
 import { mediaV2OutgoingBinding } from './video-binding';
 import { createMediaV2Job, type OutgoingVideo } from './video-job';
@@ -57,9 +59,11 @@ export const streamingVideoOperations = {
     assertStreamable(options);
     const { signal = this.historySignal(), replaces } = request;
     const replaced = replaces === undefined ? undefined : findMessage(this.messages, { id: replaces, from: 'me' });
-    const claim = this.claimOutgoing('media', this.reserveOutgoing('media', replaced && { time: replaced.time }));
-    return this.outgoingVideos.attempt(claim.intent.id, async () => {
-      const video = await storeVideo(this, runtime, { ...request, options, signal }, claim);
+    const intent = this.places.take('media', replaced && { time: replaced.time });
+    return this.outgoingVideos.attempt(intent.id, async () => {
+      const video = await this.places.store(intent, true, check =>
+        storeVideo(this, runtime, { ...request, options, signal }, intent, check),
+      );
       request.saved?.(video.id);
       // One that can't be deleted now goes once this one is sent, or the chat is next connected.
       if (replaces !== undefined) await this.deleteMessages([{ id: replaces, from: 'me' }], 'all').catch(() => {});
@@ -73,12 +77,11 @@ async function storeVideo(
   chat: Conversation,
   runtime: MediaV2Runtime,
   request: StreamingVideoRequest & { readonly options: MessageOptions; readonly signal: AbortSignal },
-  claim: OutgoingClaim,
+  { id, time }: OutgoingIntent,
+  check: () => void,
 ): Promise<OutgoingVideo> {
   const { identity, peer } = chat;
   const { options, signal } = request;
-  const { intent, place } = claim;
-  const { id, time } = intent;
   /** What has been begun, to be undone after a failure: the last first. */
   const begun: (() => unknown)[] = [];
   try {
@@ -135,10 +138,9 @@ async function storeVideo(
       ...options,
     };
     await chat.serialize(() => {
-      assertNotCancelled(claim);
-      return chat.appendOutgoing(withAudience(message, audience));
+      check();
+      return appendMessage(chat, withAudience(message, audience));
     });
-    place.phase = 'committed';
     return { ...video, plan, producer, crypto, transport, signal };
   } catch (error) {
     for (const undo of begun.reverse()) {
@@ -146,8 +148,6 @@ async function storeVideo(
         await undo();
       } catch {}
     }
-    place.phase = 'reserved';
-    intent.cancel();
     throw error;
   }
 }
