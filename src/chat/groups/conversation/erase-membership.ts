@@ -22,7 +22,7 @@ export async function eraseMembership(hub: GroupHub, groupId: string, epoch: str
   else {
     const change = (update: (texts: string | null) => string | null) =>
       storage.change(keys.unsavedTexts, sealedPendingTexts(identity, update));
-    await removeComposerText(change, epoch);
+    await removeComposerText(change, [epoch]);
   }
   // Whoever still has a change of it in hand must find that it is over.
   const last: GroupHistoryRecord = { ...empty(), retired: true };

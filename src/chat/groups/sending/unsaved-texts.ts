@@ -53,7 +53,7 @@ export class UnsavedTexts {
 
   /** All of them without `messageId`. */
   forget(messageId?: string): Promise<void> {
-    return removeComposerText(update => this.change(update), this.chat.epoch, messageId);
+    return removeComposerText(update => this.change(update), [this.chat.epoch], messageId);
   }
 
   /** What `restore` takes; nothing once it has, and where nothing can be sent. */

@@ -9,10 +9,7 @@ export async function clearChat(chat: Conversation): Promise<number> {
   chat.assertOpen();
   chat.departures.clear();
   chat.publishMessages();
-  await chat.composerRecoveryChange(() => {
-    chat.assertOpen();
-    return null;
-  });
+  await chat.unsavedTexts.clear();
   const clearedAt = await chat.serialize(async () => {
     await chat.locations.stopRunningLocations(chat.messages);
     const { secureDownloads, awaitedVideos } = chat.pendingWork();

@@ -5,7 +5,6 @@ import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import type { Conversation } from '../conversation/conversation';
 import { confirmWithoutFiles } from '../reception/secure-files';
-import { dropPendingText } from '../sending/composer-recovery';
 import { deleteMessagesForAll, findMessages } from './delete-for-all';
 import { removeContent } from './message-content';
 
@@ -15,7 +14,7 @@ export async function deleteMessages(
   given: readonly HistoryRef[],
   scope: 'me' | 'all' = 'me',
 ): Promise<void> {
-  const refs = await chat.departures.discard(given, id => dropPendingText(chat, id));
+  const refs = await chat.departures.discard(given, id => chat.unsavedTexts.forget(id));
   if (scope === 'all') return deleteMessagesForAll(chat, refs);
   await chat.serialize(() => deleteHere(chat, findMessages(chat, refs)));
   chat.outbox.sendDue();

@@ -45,14 +45,15 @@ import { OutgoingLetters } from '../sending/outgoing-letters';
 import { OutgoingPlaces } from '../sending/outgoing-places';
 import { sendTextOperations } from '../sending/send-text';
 import { sendVoiceOperations } from '../sending/send-voice';
+import { UnsavedTexts } from '../sending/unsaved-texts';
 import { profileAnnouncer } from '../transport/profile-announcement';
 import { transmitOperations } from '../transport/transmit';
 import { closingOperations } from './closing';
-import { composerOverlayOperations, type VisibleMessages } from './composer-overlay';
 import { historyChangeOperations } from './history-change';
 import type { ConversationHooks } from './hooks';
 import { lifecycleOperations } from './lifecycle';
 import { loadingOperations } from './loading';
+import { VisibleHistory } from './visible-history';
 import type { ConversationWorkIndex } from './work-index';
 import { awaitsOrdinarySending, workIndexOperations } from './work-index';
 
@@ -63,7 +64,6 @@ const areas = [
   loadingOperations,
   historyChangeOperations,
   lifecycleOperations,
-  composerOverlayOperations,
   closingOperations,
   transmitOperations,
   sendTextOperations,
@@ -88,12 +88,10 @@ export class Conversation implements OpenChat {
   readonly pairGeneration: string | undefined;
   /** How the chat names itself to the secure protocol. */
   readonly secureTarget: SecureChatTarget;
-  /** Where texts lie that aren't in the history yet. */
-  readonly composerRecoveryKey: string;
 
   /** Always replaced, never changed in place. */
   messages: readonly ChatMessage[] = [];
-  visible: VisibleMessages = { source: [], rows: [] };
+  private readonly visible = new VisibleHistory();
   /** What is stored; every change goes through `commit`. */
   readonly history: ChatHistory;
   workIndex?: ConversationWorkIndex;
@@ -119,6 +117,7 @@ export class Conversation implements OpenChat {
   });
   readonly outbox: Outbox = new Outbox(this);
   readonly places = new OutgoingPlaces(this, this.departures, this.outbox);
+  readonly unsavedTexts = new UnsavedTexts(this, this.departures, this.places, this.outbox);
 
   readonly deletedMessages = new DeletedMessages();
 
@@ -161,7 +160,6 @@ export class Conversation implements OpenChat {
       this.deletedMessages,
     ];
     this.history = new ChatHistory(this.historyKey, identity, marks, this.historyAbort.signal);
-    this.composerRecoveryKey = `roda.composer-draft.v1:${identity.publicKey}:${this.target}:pending`;
   }
 
   get streamsVideo(): boolean {
@@ -211,6 +209,13 @@ export class Conversation implements OpenChat {
   messageOf({ id, author }: MessageRef): ChatMessage | undefined {
     const found = findMessage(this.messages, { id, from: author === this.publicKey ? 'me' : 'peer' });
     return found && this.authorOf(found) === author ? found : undefined;
+  }
+
+  /** Shows the present messages, with what isn't stored yet laid over them. */
+  publishMessages(): void {
+    if (this.closed) return;
+    const stored = this.visible.of(this.messages);
+    this.hooks.messages(this.reactions.show(this.departures.texts.rows(stored)));
   }
 
   reserveOutgoing(lane: SendLane = 'media', begun?: Partial<BegunMessage>): OutgoingIntent {

@@ -10,7 +10,6 @@ import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import { registerSecureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { receiveSecure } from '../reception/receive-secure';
-import { restoreComposerText } from '../sending/composer-recovery';
 import { takeLastEnvelopes } from '../transport/last-envelopes';
 import type { Conversation } from './conversation';
 
@@ -18,8 +17,8 @@ export const loadingOperations = {
   /** Loads and shows the history, and takes the chat's secure messages from then on. After a failure it may be tried again. */
   async initialize(this: Conversation): Promise<void> {
     await this.serialize(() => loadMessages(this));
-    const staged = await socialLetterStorage.get(this.composerRecoveryKey);
-    if (staged !== null) await restoreComposerText(this, staged, await readDeletedNames(this));
+    const unsaved = await this.unsavedTexts.read();
+    if (unsaved !== null) await this.unsavedTexts.restore(unsaved, await readDeletedNames(this));
     this.assertOpen();
     this.publishMessages();
 

@@ -11,7 +11,6 @@ import { randomBytes } from '@/platform/random';
 import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
 import type { ComposerSubmission, OutgoingIntent } from '../../outgoing-intent';
 import type { Conversation } from '../conversation/conversation';
-import { discardPendingText, forgetPendingText, keepPendingText } from './composer-recovery';
 import { storeMessage } from './store-message';
 
 export const sendTextOperations = {
@@ -66,25 +65,21 @@ function submit(
   composer: ComposerSubmission,
   send: () => Promise<void>,
 ): Promise<void> {
-  const { id } = message;
-  const keep = () => keepPendingText(chat, message, composer.draft.stamp);
+  const { departures, places, unsavedTexts } = chat;
+  const keep = () => unsavedTexts.keep(message, composer.draft.stamp);
+  const discard = () => unsavedTexts.forget(message.id);
   const save = async () => {
     try {
-      await (composer.preserve ? composer.preserve(keep, () => discardPendingText(chat, id)) : keep());
-      await chat.places.store(intent, false, check => storeMessage(chat, message, check));
+      await (composer.preserve ? composer.preserve(keep, discard) : keep());
+      await places.store(intent, false, check => storeMessage(chat, message, check));
     } catch (error) {
       intent.deferPreparationFailure();
       throw error;
     }
   };
-  return chat.departures.texts.enqueue(
-    message,
-    save,
-    async () => {
-      await forgetPendingText(chat, id);
-      await send();
-    },
-    () => intent.cancel(),
-    accepted => composer.accepted(accepted),
-  );
+  const saved = async () => {
+    await discard().catch(() => {});
+    await send();
+  };
+  return departures.texts.enqueue(message, save, saved, intent.cancel, id => composer.accepted(id));
 }

@@ -86,10 +86,10 @@ test.each(['killed', 'one failure'] as const)('a sent text is there once, wherev
     await drafts.save(address, draft('Hello'));
     tries = await withFailingWrite(landed, kind, async () => {
       drafts.accept(checkpoint, () => true);
-      const undo = () => removeComposerText(change, 'now', row.id);
+      const undo = () => removeComposerText(change, ['now'], row.id);
       await drafts.preserve(checkpoint, () => preserveComposerText(change, 'now', row, 'Hello'), undo);
       await store();
-      await removeComposerText(change, 'now', row.id);
+      await removeComposerText(change, ['now'], row.id);
       await drafts.sent(checkpoint);
     });
 
@@ -100,7 +100,7 @@ test.each(['killed', 'one failure'] as const)('a sent text is there once, wherev
     expect([landed, [inComposer, isPending || isSent].filter(Boolean)]).toEqual([landed, [true]]);
     if (!isPending) continue;
     await store();
-    await removeComposerText(change, 'now', row.id);
+    await removeComposerText(change, ['now'], row.id);
     expect(await open().load(address)).toBeUndefined();
   }
   expect(tries).toBeGreaterThan(3);

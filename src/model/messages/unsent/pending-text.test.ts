@@ -21,10 +21,10 @@ test('the record keeps each message once and goes with the last one', async () =
   ]);
   const long = { id: id('2'), text: 'a'.repeat(512_000) };
   await expect(preserveComposerText(change, 'a', long)).rejects.toThrow('Не удалось сохранить сообщение.');
-  await removeComposerText(change, 'a', id('2'));
+  await removeComposerText(change, ['a'], id('2'));
   expect(writes).toBe(2);
-  await removeComposerText(change, 'a');
-  await removeComposerText(change, 'b', id('1'));
+  await removeComposerText(change, ['a']);
+  await removeComposerText(change, ['b'], id('1'));
   expect(stored).toBeNull();
 });
 

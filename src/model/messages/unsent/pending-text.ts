@@ -85,11 +85,17 @@ export async function preserveComposerText(
   }
 }
 
-/** Forgets one message of a binding, or all of them. */
-export function removeComposerText(change: ChangePendingTexts, binding: string, id?: string): Promise<void> {
+/** Forgets one message, or all that have one of these bindings. */
+export function removeComposerText(
+  change: ChangePendingTexts,
+  bindings: readonly string[],
+  id?: string,
+): Promise<void> {
   return change(stored => {
     const entries = readComposerTextRecovery(stored);
-    const rest = entries.filter(entry => entry.binding !== binding || (id !== undefined && entry.row.id !== id));
+    const rest = entries.filter(
+      entry => !bindings.includes(entry.binding) || (id !== undefined && entry.row.id !== id),
+    );
     if (rest.length === entries.length) return stored;
     return rest.length ? JSON.stringify(rest) : null;
   });
