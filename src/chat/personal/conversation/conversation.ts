@@ -34,7 +34,6 @@ import { attachmentData, mediaV2Resource, preparedMediaContext, type VideoResour
 import { OutgoingVideos } from '../media/outgoing/outgoing-videos';
 import { sendAttachmentOperations } from '../media/outgoing/send-attachment';
 import { shareImportOperations } from '../media/outgoing/share-import';
-import { sharedVideoOperations } from '../media/outgoing/shared-video';
 import { streamingVideoOperations } from '../media/outgoing/streaming-video';
 import { DeliveryReceipts } from '../reception/delivery-receipts';
 import { ConversationInbox } from '../reception/inbox';
@@ -70,7 +69,6 @@ const areas = [
   sendVoiceOperations,
   sendAttachmentOperations,
   shareImportOperations,
-  sharedVideoOperations,
   streamingVideoOperations,
 ] as const;
 

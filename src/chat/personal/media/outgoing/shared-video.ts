@@ -13,7 +13,7 @@ import {
   parseMediaV2OpenManifest,
 } from '../../../media/streaming/records';
 import { mediaV2PairEpoch } from '../../../media/transfer/transfer-guard';
-import type { Conversation } from '../../conversation/conversation';
+import type { ChatCore } from '../../conversation/chat-core';
 import { withAudience } from '../../sending/audience';
 import { promotePeer } from '../../sending/store-message';
 
@@ -87,37 +87,35 @@ function isPreview(image: string): boolean {
   }
 }
 
-export const sharedVideoOperations = {
-  /** Takes a video over that was shared into this chat and has left already: once, and not again after it was deleted. */
-  async importSystemShareMediaV2(this: Conversation, raw: unknown): Promise<void> {
-    this.assertOpen();
-    const video = parseSystemShareMediaV2Completion(raw, this.identity.publicKey);
-    const { target, transferId, open, final } = video;
-    const { checkpoint } = open;
-    const isOfPair = checkpoint.protocol !== 'pair-v2' || target.epoch === mediaV2PairEpoch(this);
-    if (target.id !== this.peer || !isOfPair) throw new Error('Итог системной отправки относится к другой беседе.');
-    if (isKnown(this, video)) return;
+/** Takes a video over that was shared into this chat and has left already: once, and not again after it was deleted. */
+export async function importSharedVideo(chat: ChatCore, raw: unknown): Promise<void> {
+  chat.assertOpen();
+  const video = parseSystemShareMediaV2Completion(raw, chat.identity.publicKey);
+  const { target, transferId, open, final } = video;
+  const { checkpoint } = open;
+  const isOfPair = checkpoint.protocol !== 'pair-v2' || target.epoch === mediaV2PairEpoch(chat);
+  if (target.id !== chat.peer || !isOfPair) throw new Error('Итог системной отправки относится к другой беседе.');
+  if (isKnown(chat, video)) return;
 
-    const runtime = this.hooks.mediaV2();
-    if (!runtime) throw new Error('Локальная копия потокового видео недоступна.');
-    const { digest, actualBytes: bytes } = final;
-    const signal = this.historySignal();
-    const copy = await runtime.resource({ transferId, direction: 'send', digest, bytes, signal });
-    this.assertOpen();
-    if (!copy?.uri || copy.bytes !== bytes) throw new Error('Локальная копия потокового видео повреждена.');
+  const runtime = chat.hooks.mediaV2();
+  if (!runtime) throw new Error('Локальная копия потокового видео недоступна.');
+  const { digest, actualBytes: bytes } = final;
+  const signal = chat.historySignal();
+  const copy = await runtime.resource({ transferId, direction: 'send', digest, bytes, signal });
+  chat.assertOpen();
+  if (!copy?.uri || copy.bytes !== bytes) throw new Error('Локальная копия потокового видео повреждена.');
 
-    const message = messageOf(video);
-    await this.serialize(async () => {
-      this.assertOpen();
-      if (isKnown(this, video)) return;
-      await this.commit([message]);
-      void promotePeer(this);
-    });
-  },
-};
+  const message = messageOf(video);
+  await chat.serialize(async () => {
+    chat.assertOpen();
+    if (isKnown(chat, video)) return;
+    await chat.commit([message]);
+    void promotePeer(chat);
+  });
+}
 
 /** Whether the chat has its message. It fails where another one has the id. */
-function isKnown({ messages }: Conversation, { transferId: id, time, final }: SystemShareMediaV2Completion): boolean {
+function isKnown({ messages }: ChatCore, { transferId: id, time, final }: SystemShareMediaV2Completion): boolean {
   const own = findMessage(messages, { id, from: 'me' });
   if (!own) {
     if (findMessage(messages, { id, from: 'peer' })) throw new Error(TAKEN);
