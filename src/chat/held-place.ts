@@ -38,8 +38,9 @@ export class HeldPlace {
   }
 
   /**
-   * Runs `save`, which puts the message into the history. It calls `check` before each step, which fails once the user doesn't
-   * want the message any more, and may call `stored` as soon as it is there. After a failure the place is held for another try.
+   * Runs `save`, which puts the message into the history. It calls `check` before each step: that fails once the user doesn't
+   * want the message any more. It may call `stored` as soon as it is there. After a failure the place is held for another try,
+   * unless `cancelOnFailure` gives it up.
    */
   async store<Result>(
     save: (check: () => void, stored: () => void) => Promise<Result>,

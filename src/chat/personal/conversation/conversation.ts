@@ -15,6 +15,7 @@ import { assertActionAllowed } from '@/net/api/access/allowed-actions';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { SecureChatTarget } from '@/secure/protocol/chat/target';
 import { Departures, departureOperations } from '../../departures';
+import type { SealedPartReader } from '../../media/transfer/part-exchange';
 import type { SendLane } from '../../message-send-queue';
 import type { BegunMessage, NamedMessage, OpenChat } from '../../open-chat';
 import type { OutgoingIntent } from '../../outgoing-intent';
@@ -32,9 +33,9 @@ import { IncomingFiles } from '../media/incoming/incoming-files';
 import { IncomingVideos } from '../media/incoming/incoming-videos';
 import { attachmentData, mediaV2Resource, preparedMediaContext, type VideoResource } from '../media/opened-files';
 import { OutgoingVideos } from '../media/outgoing/outgoing-videos';
-import { sendAttachmentOperations } from '../media/outgoing/send-attachment';
-import { shareImportOperations } from '../media/outgoing/share-import';
-import { streamingVideoOperations } from '../media/outgoing/streaming-video';
+import { sendAttachment } from '../media/outgoing/send-attachment';
+import { importSystemShare, type PersonalShareJob } from '../media/outgoing/share-import';
+import { type StreamingVideoRequest, sendStreamingVideo } from '../media/outgoing/streaming-video';
 import { DeliveryReceipts } from '../reception/delivery-receipts';
 import { ConversationInbox } from '../reception/inbox';
 import { receivePacket } from '../reception/receive-packet';
@@ -42,8 +43,8 @@ import { SecureFiles } from '../reception/secure-files';
 import { Outbox } from '../sending/outbox';
 import { OutgoingLetters } from '../sending/outgoing-letters';
 import { OutgoingPlaces } from '../sending/outgoing-places';
-import { sendTextOperations } from '../sending/send-text';
-import { sendVoiceOperations } from '../sending/send-voice';
+import { sendText } from '../sending/send-text';
+import { sendVoice } from '../sending/send-voice';
 import { UnsavedTexts } from '../sending/unsaved-texts';
 import { profileAnnouncer } from '../transport/profile-announcement';
 import { transmitOperations } from '../transport/transmit';
@@ -65,11 +66,6 @@ const areas = [
   lifecycleOperations,
   closingOperations,
   transmitOperations,
-  sendTextOperations,
-  sendVoiceOperations,
-  sendAttachmentOperations,
-  shareImportOperations,
-  streamingVideoOperations,
 ] as const;
 
 export interface Conversation extends Joined<typeof areas> {}
@@ -218,6 +214,27 @@ export class Conversation implements OpenChat {
 
   reserveOutgoing(lane: SendLane = 'media', begun?: Partial<BegunMessage>): OutgoingIntent {
     return this.places.take(lane, begun);
+  }
+
+  sendText(...message: Parameters<OpenChat['sendText']>): Promise<void> {
+    return sendText(this, ...message);
+  }
+
+  sendVoice(...message: Parameters<OpenChat['sendVoice']>): Promise<void> {
+    return sendVoice(this, ...message);
+  }
+
+  sendAttachment(...message: Parameters<OpenChat['sendAttachment']>): Promise<void> {
+    return sendAttachment(this, ...message);
+  }
+
+  sendStreamingVideo(request: StreamingVideoRequest): Promise<void> {
+    return sendStreamingVideo(this, request);
+  }
+
+  /** Takes over what another app has shared into the chat. */
+  importSystemShare(job: PersonalShareJob, bytes: Uint8Array | undefined, readPart: SealedPartReader): Promise<void> {
+    return importSystemShare(this, job, bytes, readPart);
   }
 
   /** Sends an own message that waits, or joins the attempt that is running. */

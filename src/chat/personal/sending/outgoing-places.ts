@@ -34,7 +34,10 @@ export class OutgoingPlaces {
     return place.intent;
   }
 
-  /** Runs `save`, which stores the message of a place. It calls `check` before each step: that fails once the user gives it up. */
+  /**
+   * Runs `save`, which stores the message of a place. It calls `check` before each step: that fails once the user doesn't want
+   * the message any more. After a failure the place is still held, unless `cancelOnFailure` gives it up.
+   */
   async store<Result>(
     intent: OutgoingIntent,
     cancelOnFailure: boolean,

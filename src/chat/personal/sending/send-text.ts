@@ -10,43 +10,44 @@ import { SECURE_MESSAGING_REQUIRED } from '@/net/api/fence/secure-switches';
 import { randomBytes } from '@/platform/random';
 import { isSecureChatActive } from '@/secure/protocol/chat/active-rule';
 import type { ComposerSubmission, OutgoingIntent } from '../../outgoing-intent';
+import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
 import { storeMessage } from './store-message';
 
-export const sendTextOperations = {
-  /**
-   * Stores a text and sends it. `onSaved` is called when it is stored: from then on it leaves, also after a restart. Resolves
-   * when the first attempt to send it has succeeded, and fails with that attempt. Calls take their places at once, unless
-   * `given` is one that was taken before.
-   */
-  async sendText(
-    this: Conversation,
-    text: string,
-    onSaved?: (id: string) => void,
-    options: MessageOptions = {},
-    composer?: ComposerSubmission,
-    given?: OutgoingIntent,
-  ): Promise<void> {
-    const content = parseContent(this, text, options);
-    this.assertOpen();
-    // A text that can't leave yet stays in the field.
-    if (SECURE_MESSAGING_REQUIRED && composer) await isSecureChatActive(this.identity.publicKey, this.secureTarget);
-    const intent = given ?? (content.profileCover ? undefined : this.places.take('text'));
-    const { id, time } = intent ?? { id: hex(randomBytes(16)), time: sharedTime() };
-    const message: ChatMessage = { id, ...content, from: 'me', time, status: 'pending' };
-    const send = async () => {
-      onSaved?.(id);
-      if (message.profileCover) await this.publications.purgeExpiredStories();
-      await this.retry(id);
-    };
-    if (composer && intent) return submit(this, message, intent, composer, send);
-    const store = (check?: () => void) => storeMessage(this, message, check);
-    await (intent ? this.places.store(intent, true, store) : store());
-    await send();
-  },
-};
+type WritingChat = ChatCore & Pick<Conversation, 'departures' | 'places' | 'publications' | 'unsavedTexts'>;
 
-function parseContent(chat: Conversation, text: string, options: MessageOptions): { text: string } & MessageOptions {
+/**
+ * Stores a text and sends it. `onSaved` is called when it is stored: from then on it leaves, also after a restart. Resolves
+ * when the first attempt to send it has succeeded, and fails with that attempt. Calls take their places at once, unless
+ * `given` is one that was taken before.
+ */
+export async function sendText(
+  chat: WritingChat,
+  text: string,
+  onSaved?: (id: string) => void,
+  options: MessageOptions = {},
+  composer?: ComposerSubmission,
+  given?: OutgoingIntent,
+): Promise<void> {
+  const content = parseContent(chat, text, options);
+  chat.assertOpen();
+  // A text that can't leave yet stays in the field.
+  if (SECURE_MESSAGING_REQUIRED && composer) await isSecureChatActive(chat.identity.publicKey, chat.secureTarget);
+  const intent = given ?? (content.profileCover ? undefined : chat.places.take('text'));
+  const { id, time } = intent ?? { id: hex(randomBytes(16)), time: sharedTime() };
+  const message: ChatMessage = { id, ...content, from: 'me', time, status: 'pending' };
+  const send = async () => {
+    onSaved?.(id);
+    if (message.profileCover) await chat.publications.purgeExpiredStories();
+    await chat.retry(id);
+  };
+  if (composer && intent) return submit(chat, message, intent, composer, send);
+  const store = (check?: () => void) => storeMessage(chat, message, check);
+  await (intent ? chat.places.store(intent, true, store) : store());
+  await send();
+}
+
+function parseContent(chat: WritingChat, text: string, options: MessageOptions): { text: string } & MessageOptions {
   if (options.sharedContact) assertShareableContact(options.sharedContact.publicKey);
   const trimmed = text.trim();
   if (!isTextWithin(trimmed, 1, MESSAGE_TEXT_LIMIT)) {
@@ -59,7 +60,7 @@ function parseContent(chat: Conversation, text: string, options: MessageOptions)
 
 /** Shows the text at once, then records, stores and sends it. */
 function submit(
-  chat: Conversation,
+  chat: WritingChat,
   message: ChatMessage,
   intent: OutgoingIntent,
   composer: ComposerSubmission,

@@ -5,7 +5,7 @@ import { attachmentBlobs } from '@/core/storage/media/blob-store';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage } from '@/model/messages/message-records';
 import type { SealedPartReader } from '../../../media/transfer/part-exchange';
-import type { Conversation } from '../../conversation/conversation';
+import type { ChatCore } from '../../conversation/chat-core';
 import { parsePacketContent } from '../../reception/packet-content';
 import { isMessagePacket } from '../../transport/packet-kinds';
 import { stableEnvelope } from '../../transport/stable-envelope';
@@ -23,30 +23,28 @@ export type PersonalShareJob = {
 
 const WRONG_CONTENT = 'Неверное содержимое конверта.';
 
-export const shareImportOperations = {
-  /** Takes something shared over as an own message, once, and sends it. Resolves when it is stored. */
-  async importSystemShare(
-    this: Conversation,
-    job: PersonalShareJob,
-    bytes: Uint8Array | undefined,
-    readPart: SealedPartReader,
-  ): Promise<void> {
-    this.assertOpen();
-    const { id, header } = job;
-    requireOwnJob(this, job);
-    const packet = openOwnShare(header, this.identity, this.peer);
-    const { message, attachment } = readMessage(this, job, packet);
-    if (findMessage(this.messages, message)) return;
-    if (attachment) await storeFile(this, id, attachment, bytes, readPart);
-    await stableEnvelope(this, packet, header);
-    await this.serialize(async () => {
-      if (!findMessage(this.messages, message)) await this.commit([message]);
-    });
-    this.retry(id).catch(() => {});
-  },
-};
+/** Takes something shared over as an own message, once, and sends it. Resolves when it is stored. */
+export async function importSystemShare(
+  chat: ChatCore,
+  job: PersonalShareJob,
+  bytes: Uint8Array | undefined,
+  readPart: SealedPartReader,
+): Promise<void> {
+  chat.assertOpen();
+  const { id, header } = job;
+  requireOwnJob(chat, job);
+  const packet = openOwnShare(header, chat.identity, chat.peer);
+  const { message, attachment } = readMessage(chat, job, packet);
+  if (findMessage(chat.messages, message)) return;
+  if (attachment) await storeFile(chat, id, attachment, bytes, readPart);
+  await stableEnvelope(chat, packet, header);
+  await chat.serialize(async () => {
+    if (!findMessage(chat.messages, message)) await chat.commit([message]);
+  });
+  chat.retry(id).catch(() => {});
+}
 
-function requireOwnJob({ identity, peer, pairGeneration }: Conversation, { owner, target }: PersonalShareJob): void {
+function requireOwnJob({ identity, peer, pairGeneration }: ChatCore, { owner, target }: PersonalShareJob): void {
   const isOwn =
     owner === identity.publicKey && target.kind === 'peer' && target.id === peer && target.epoch === pairGeneration;
   if (!isOwn) {
@@ -55,7 +53,7 @@ function requireOwnJob({ identity, peer, pairGeneration }: Conversation, { owner
 }
 
 function readMessage(
-  { mode }: Conversation,
+  { mode }: ChatCore,
   { id, time }: PersonalShareJob,
   packet: ReturnType<typeof openOwnShare>,
 ): { message: ChatMessage; attachment?: Attachment | undefined } {
@@ -72,7 +70,7 @@ function readMessage(
 }
 
 async function storeFile(
-  chat: Conversation,
+  chat: ChatCore,
   id: string,
   attachment: Attachment,
   bytes: Uint8Array | undefined,

@@ -20,9 +20,11 @@ import {
 } from '../../../media/streaming/records';
 import { mediaV2PairEpoch } from '../../../media/transfer/transfer-guard';
 import type { OutgoingIntent } from '../../../outgoing-intent';
+import type { ChatCore } from '../../conversation/chat-core';
 import type { Conversation } from '../../conversation/conversation';
 import { withAudience } from '../../sending/audience';
 import { appendMessage } from '../../sending/store-message';
+import type { VideoSendingChat } from './outgoing-videos';
 import { removeMediaV2Resume, saveMediaV2Resume } from './resume-record';
 import { mediaV2OutgoingBinding } from './video-binding';
 import { createMediaV2Job, type OutgoingVideo } from './video-job';
@@ -45,36 +47,37 @@ export type StreamingVideoRequest = {
 
 const KEY_BYTES = 32;
 
-export const streamingVideoOperations = {
-  /**
-   * Sends a video while it is still being encoded. Before its message is stored a failure leaves nothing behind; from then on
-   * the message shows how it goes. Resolves with the first attempt.
-   */
-  async sendStreamingVideo(this: Conversation, request: StreamingVideoRequest): Promise<void> {
-    this.assertOpen();
-    const runtime = this.hooks.mediaV2();
-    if (!runtime) throw new Error('Обновите Rivu: потоковая отправка видео недоступна в этой сборке.');
-    const { identity, peer } = this;
-    const options = parseMessageOptions(request.options ?? {}, [identity.publicKey, peer]);
-    assertStreamable(options);
-    const { signal = this.historySignal(), replaces } = request;
-    const replaced = replaces === undefined ? undefined : findMessage(this.messages, { id: replaces, from: 'me' });
-    const intent = this.places.take('media', replaced && { time: replaced.time });
-    return this.outgoingVideos.attempt(intent.id, async () => {
-      const video = await this.places.store(intent, true, check =>
-        storeVideo(this, runtime, { ...request, options, signal }, intent, check),
-      );
-      request.saved?.(video.id);
-      // One that can't be deleted now goes once this one is sent, or the chat is next connected.
-      if (replaces !== undefined) await this.deleteMessages([{ id: replaces, from: 'me' }], 'all').catch(() => {});
-      await createMediaV2Job(this.outgoingVideos, video).run();
-    });
-  },
-};
+/**
+ * Sends a video while it is still being encoded. Before its message is stored a failure leaves nothing behind; from then on
+ * the message shows how it goes. Resolves with the first attempt.
+ */
+export async function sendStreamingVideo(
+  chat: VideoSendingChat & Pick<Conversation, 'places' | 'outgoingVideos'>,
+  request: StreamingVideoRequest,
+): Promise<void> {
+  chat.assertOpen();
+  const runtime = chat.hooks.mediaV2();
+  if (!runtime) throw new Error('Обновите Rivu: потоковая отправка видео недоступна в этой сборке.');
+  const { identity, peer } = chat;
+  const options = parseMessageOptions(request.options ?? {}, [identity.publicKey, peer]);
+  assertStreamable(options);
+  const { signal = chat.historySignal(), replaces } = request;
+  const replaced = replaces === undefined ? undefined : findMessage(chat.messages, { id: replaces, from: 'me' });
+  const intent = chat.places.take('media', replaced && { time: replaced.time });
+  return chat.outgoingVideos.attempt(intent.id, async () => {
+    const video = await chat.places.store(intent, true, check =>
+      storeVideo(chat, runtime, { ...request, options, signal }, intent, check),
+    );
+    request.saved?.(video.id);
+    // One that can't be deleted now goes once this one is sent, or the chat is next connected.
+    if (replaces !== undefined) await chat.deleteMessages([{ id: replaces, from: 'me' }], 'all').catch(() => {});
+    await createMediaV2Job(chat.outgoingVideos, video).run();
+  });
+}
 
 /** Stores the message of a video that is ready to be sent. After a failure nothing is left of it. */
 async function storeVideo(
-  chat: Conversation,
+  chat: ChatCore,
   runtime: MediaV2Runtime,
   request: StreamingVideoRequest & { readonly options: MessageOptions; readonly signal: AbortSignal },
   { id, time }: OutgoingIntent,
