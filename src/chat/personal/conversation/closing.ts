@@ -21,7 +21,7 @@ export const closingOperations = {
   async closeAndWait(this: Conversation): Promise<void> {
     const videos = [
       ...[...this.incomingVideos.mediaV2Receives.values()].map(({ work }) => work),
-      ...[...this.outgoingVideos.mediaV2Jobs.keys()].map(id => this.departures.attempts.get(id)?.catch(() => {})),
+      this.outgoingVideos.idle(),
     ];
     this.close();
     await Promise.all([this.operations.idle(''), ...videos]);

@@ -52,7 +52,7 @@ export class UnsavedTexts {
     return removeComposerText(update => this.change(update), bindingsOf(this.chat), id);
   }
 
-  /** Forgets all that was ever written in this chat. */
+  /** Forgets all of them, also those of an earlier pairing. */
   clear(): Promise<void> {
     return this.change(() => {
       this.chat.assertOpen();

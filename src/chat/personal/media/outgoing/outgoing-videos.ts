@@ -19,7 +19,7 @@ import type { Conversation } from '../../conversation/conversation';
 import { loadMediaV2Resume, type MediaV2OutgoingResume, removeMediaV2Resume } from './resume-record';
 import type { StreamingVideoRequest } from './streaming-video';
 import { boundToPairing, mediaV2OutgoingBinding } from './video-binding';
-import { createMediaV2Job, type MediaV2Job } from './video-job';
+import { createMediaV2Job, type MediaV2Job, type OutgoingVideo } from './video-job';
 import { commitMediaV2ResumeFinal, finishMediaV2TerminalCancel, recoverMediaV2Outgoing } from './video-recovery';
 
 /** An attempt has tried several times itself. */
@@ -35,7 +35,7 @@ export type VideoSendingChat = ChatCore &
 /** The own streamed videos, until the server has all of them. */
 export class OutgoingVideos {
   /** Those that are being sent, or could go on at once. */
-  readonly mediaV2Jobs = new Map<string, MediaV2Job>();
+  private readonly jobs = new Map<string, MediaV2Job>();
   private readonly resumes = createSingleFlight<void>();
 
   constructor(readonly chat: VideoSendingChat) {}
@@ -44,9 +44,16 @@ export class OutgoingVideos {
   async retry({ id, mediaV2, mediaV2SendCancelled }: ChatMessage): Promise<void> {
     if (mediaV2SendCancelled) throw new Error('Не доставлено');
     if (mediaV2?.state !== 'open') return;
-    const job = this.mediaV2Jobs.get(id);
+    const job = this.jobs.get(id);
     if (job || this.chat.departures.attempts.has(id)) await this.attempt(id, async () => job?.run());
     else await this.resumes(id, () => this.withPause(id, () => resume(this, id)));
+  }
+
+  /** Sends a video whose message is stored. */
+  send(video: OutgoingVideo): Promise<void> {
+    const job = createMediaV2Job(this, video);
+    this.jobs.set(video.id, job);
+    return job.run();
   }
 
   /** Sends a video, or joins the attempt that is running. */
@@ -94,23 +101,42 @@ export class OutgoingVideos {
     }
   }
 
+  /** All of a video has left, perhaps in an earlier attempt. */
+  async finish(id: string): Promise<void> {
+    const job = this.jobs.get(id);
+    this.forget(id);
+    await job?.finish();
+  }
+
+  /** A video can't go on at once: a retry begins with its stored record. */
+  forget(id: string): void {
+    this.jobs.delete(id);
+  }
+
   /** Its message is being deleted. */
   cancel(id: string): void {
-    this.mediaV2Jobs.get(id)?.cancel();
-    this.mediaV2Jobs.delete(id);
+    this.jobs.get(id)?.cancel();
+    this.jobs.delete(id);
+  }
+
+  /** Resolves when the attempts have ended that run now. */
+  async idle(): Promise<void> {
+    const { attempts } = this.chat.departures;
+    await Promise.allSettled([...this.jobs.keys()].map(id => attempts.get(id)));
   }
 
   close(): void {
-    for (const job of this.mediaV2Jobs.values()) job.cancel();
-    this.mediaV2Jobs.clear();
+    for (const job of this.jobs.values()) job.cancel();
+    this.jobs.clear();
   }
 }
 
-async function finishDelivered({ chat, mediaV2Jobs }: OutgoingVideos, id: string): Promise<void> {
+async function finishDelivered(videos: OutgoingVideos, id: string): Promise<void> {
+  const { chat } = videos;
   const record = await loadMediaV2Resume(chat, id);
   if (!record?.final) return;
   await finishEncoded(chat, id, { ...record, final: record.final });
-  await mediaV2Jobs.get(id)?.finish();
+  await videos.finish(id);
 }
 
 /** What can't go on begins anew as another message, in the place of this one. */
@@ -146,8 +172,7 @@ async function resume(videos: OutgoingVideos, id: string): Promise<void> {
   const video = { id, time, checkpoint, attachment, options, signal };
   const { transport, authenticated } = await mediaV2OutgoingBinding(chat, video);
   const crypto = reopenedControl(runtime, present, authenticated);
-  const job = createMediaV2Job(videos, { ...video, plan, producer, crypto, transport });
-  await videos.attempt(id, () => job.run());
+  await videos.attempt(id, () => videos.send({ ...video, plan, producer, crypto, transport }));
 }
 
 /** Its source may be gone: the message says so. */

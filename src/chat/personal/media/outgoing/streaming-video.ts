@@ -27,7 +27,7 @@ import { appendMessage } from '../../sending/store-message';
 import type { VideoSendingChat } from './outgoing-videos';
 import { removeMediaV2Resume, saveMediaV2Resume } from './resume-record';
 import { mediaV2OutgoingBinding } from './video-binding';
-import { createMediaV2Job, type OutgoingVideo } from './video-job';
+import type { OutgoingVideo } from './video-job';
 
 export type StreamingVideoRequest = {
   /** What was picked, or a producer that is ready to go. */
@@ -71,7 +71,7 @@ export async function sendStreamingVideo(
     request.saved?.(video.id);
     // One that can't be deleted now goes once this one is sent, or the chat is next connected.
     if (replaces !== undefined) await chat.deleteMessages([{ id: replaces, from: 'me' }], 'all').catch(() => {});
-    await createMediaV2Job(chat.outgoingVideos, video).run();
+    await chat.outgoingVideos.send(video);
   });
 }
 

@@ -62,23 +62,18 @@ export function createMediaV2Job(videos: OutgoingVideos, video: OutgoingVideo): 
       if (isDeleted) await chat.hooks.mediaV2()?.removeTransfer(id, 'send');
     }
   };
-  const job: MediaV2Job = {
+  return {
     run: attempt,
     cancel() {
       isDeleted = !chat.closed;
       running?.abort();
     },
-    async finish() {
-      videos.mediaV2Jobs.delete(id);
-      await quietly(() => video.producer.release?.(id));
-    },
+    finish: () => quietly(() => video.producer.release?.(id)),
   };
-  videos.mediaV2Jobs.set(id, job);
-  return job;
 }
 
 async function sendVideo(videos: OutgoingVideos, video: OutgoingVideo, signal: AbortSignal): Promise<void> {
-  const { chat, mediaV2Jobs } = videos;
+  const { chat } = videos;
   const { id, attachment } = video;
   const progress = beginReelSendProgress(chat, id, attachment.bytes);
   try {
@@ -90,11 +85,11 @@ async function sendVideo(videos: OutgoingVideos, video: OutgoingVideo, signal: A
     await removeMediaV2Resume(chat, id);
     progress.finish();
     freeLane(chat, id);
-    await mediaV2Jobs.get(id)?.finish();
+    await videos.finish(id);
   } catch (error) {
     progress.fail();
     if (chat.departures.queue.deferPending(id)) chat.outbox.sendDue();
-    if (isFinalFailure(error)) mediaV2Jobs.delete(id);
+    if (isFinalFailure(error)) videos.forget(id);
     if (!chat.closed) await noteFailure(videos, id, error);
     throw error;
   }
@@ -227,9 +222,9 @@ function isFinalFailure(error: unknown): boolean {
 }
 
 async function noteFailure(videos: OutgoingVideos, id: string, error: unknown): Promise<void> {
-  const { chat, mediaV2Jobs } = videos;
+  const { chat } = videos;
   const record = await loadMediaV2Resume(chat, id);
   if (record?.cancelled) await markMediaV2OutgoingCancelled(videos, id);
-  else if (record?.terminalCancelPending) mediaV2Jobs.delete(id);
+  else if (record?.terminalCancelPending) videos.forget(id);
   else chat.departures.errors.set(id, failureText(error));
 }

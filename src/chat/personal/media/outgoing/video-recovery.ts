@@ -93,11 +93,12 @@ export async function finishMediaV2TerminalCancel(
 }
 
 /** The video will never be sent: its message says so. */
-export async function markMediaV2OutgoingCancelled({ chat, mediaV2Jobs }: OutgoingVideos, id: string): Promise<void> {
+export async function markMediaV2OutgoingCancelled(videos: OutgoingVideos, id: string): Promise<void> {
+  const { chat } = videos;
   await chat.changeMessage({ id, from: 'me' }, card =>
     card.mediaV2?.state === 'open' ? { ...card, mediaDownload: 'failed', mediaV2SendCancelled: true } : card,
   );
-  mediaV2Jobs.delete(id);
+  videos.forget(id);
   chat.departures.errors.delete(id);
   freeLane(chat, id);
 }
