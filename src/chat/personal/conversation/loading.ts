@@ -9,8 +9,9 @@ import { type ChatMessage, historyKey as nameOf } from '@/model/messages/message
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import { registerSecureChatEndpoint } from '@/secure/protocol/chat/endpoints';
+import { takeLastEnvelopes } from '../reception/last-envelopes';
 import { receiveSecure } from '../reception/receive-secure';
-import { takeLastEnvelopes } from '../transport/last-envelopes';
+import type { ChatCore } from './chat-core';
 import type { Conversation } from './conversation';
 
 export const loadingOperations = {
@@ -33,46 +34,46 @@ export const loadingOperations = {
   },
 };
 
-async function loadMessages(conversation: Conversation): Promise<void> {
-  const { locations } = conversation;
+async function loadMessages(chat: Conversation): Promise<void> {
+  const { locations } = chat;
   await locations.load();
-  conversation.messages = locations.overlayImmediateStops(await conversation.history.read());
-  conversation.assertOpen();
-  await locations.persistLocationStops(conversation.messages);
-  const missing = [...(await readOlderMessages(conversation)), ...(await locations.lostLocationStops())];
-  if (missing.length) await conversation.commit(missing);
-  await markTombstones(conversation);
+  chat.messages = locations.overlayImmediateStops(await chat.history.read());
+  chat.assertOpen();
+  await locations.persistLocationStops(chat.messages);
+  const missing = [...(await readOlderMessages(chat)), ...(await locations.lostLocationStops())];
+  if (missing.length) await chat.commit(missing);
+  await markTombstones(chat);
 }
 
 /** What was deleted stays deleted, also when another copy of it comes. */
-async function markTombstones(conversation: Conversation): Promise<void> {
-  const tombstones = conversation.messages.filter(({ deleted }) => deleted);
+async function markTombstones(chat: ChatCore): Promise<void> {
+  const tombstones = chat.messages.filter(({ deleted }) => deleted);
   if (!tombstones.length) return;
-  const { historyKey, identity } = conversation;
-  const marked = await readDeletedNames(conversation);
+  const { historyKey, identity } = chat;
+  const marked = await readDeletedNames(chat);
   const unmarked = tombstones.filter(message => !marked.has(nameOf(message)));
   if (unmarked.length) await saveHistoryDeletions(keyValueStore, historyKey, identity, unmarked, randomBytes);
-  conversation.assertOpen();
+  chat.assertOpen();
 }
 
 /** Every message that was deleted here or for both sides, by side and id. */
-async function readDeletedNames({ historyKey }: Conversation): Promise<Set<string>> {
+async function readDeletedNames({ historyKey }: ChatCore): Promise<Set<string>> {
   const [marks, commands] = [`${historyKey}:deleted:`, `${historyKey}:delete-all:`];
   const [marked, commanded] = await Promise.all([keyValueStore.getKeys(marks), keyValueStore.getKeys(commands)]);
   return new Set([...marked.map(key => key.slice(marks.length)), ...commanded.map(key => key.slice(commands.length))]);
 }
 
 /** Messages of the two older kinds of connection that this history hasn't taken over yet. */
-async function readOlderMessages(conversation: Conversation): Promise<ChatMessage[]> {
-  const { identity, peer, messages } = conversation;
+async function readOlderMessages(chat: ChatCore): Promise<ChatMessage[]> {
+  const { identity, peer, messages } = chat;
   const [offline, direct] = personalHistoryKeys(identity.publicKey, peer);
   const histories: unknown[] = [];
   for (const key of [offline, direct]) {
     const text = await socialLetterStorage.get(key);
-    conversation.assertOpen();
+    chat.assertOpen();
     if (text === null) continue;
-    histories.push(await readLocalHistoryAsync(key, text, identity, decryptLocalAsync, conversation.historySignal()));
-    conversation.assertOpen();
+    histories.push(await readLocalHistoryAsync(key, text, identity, decryptLocalAsync, chat.historySignal()));
+    chat.assertOpen();
   }
   return mergeHistories(histories, []).filter(older => {
     const held = findMessage(messages, older);

@@ -1,6 +1,7 @@
 import { pause } from '@/basics/pause';
 import { isRecord } from '@/basics/record-checks';
 import { failureText } from '@/core/i18n/failure-text';
+import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
 import type { InboxEnvelope } from './inbox';
 
@@ -35,6 +36,6 @@ async function take(chat: Conversation, item: InboxEnvelope): Promise<void> {
   }
 }
 
-function report({ closed, hooks }: Conversation, failure: unknown, otherwise: string): void {
+function report({ closed, hooks }: ChatCore, failure: unknown, otherwise: string): void {
   if (!closed) hooks.error(failureText(failure, otherwise));
 }

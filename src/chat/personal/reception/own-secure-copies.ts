@@ -11,6 +11,7 @@ import type { ChatMessage } from '@/model/messages/message-records';
 import { newerReaction, type Reaction } from '@/model/messages/reactions';
 import type { SecureReceivedMessage } from '@/secure/protocol/chat/received-message';
 import { envelopeWithdrawalPending } from '../../letters/withdrawal-list';
+import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
 import type { MessageContent, PacketContent, ReceiptContent } from './packet-content';
 import type { ParsedReceipt } from './receipt-records';
@@ -19,7 +20,7 @@ import { asContent, RefusedContentError } from './refused-content';
 
 /** Brings into the chat what was sent in it, from this device or from another own one. */
 export async function archiveSecureOwn(
-  conversation: Conversation,
+  chat: Conversation,
   source: SecureReceivedMessage,
   said: PacketContent,
   media: SecureMedia | undefined,
@@ -28,27 +29,27 @@ export async function archiveSecureOwn(
     case 'text':
     case 'voice':
     case 'attachment':
-      return archiveMessage(conversation, source, said.content, media);
+      return archiveMessage(chat, source, said.content, media);
     case 'social':
-      return archiveEnvelope(conversation, source, said.content);
+      return archiveEnvelope(chat, source, said.content);
     case 'reaction':
-      return archiveReaction(conversation, source, said.content);
+      return archiveReaction(chat, source, said.content);
     case 'location':
-      return archiveLocation(conversation, said.content);
+      return archiveLocation(chat, said.content);
     case 'receipt':
-      return archiveReceipt(conversation, source, said.content);
+      return archiveReceipt(chat, source, said.content);
   }
 }
 
 /** A streamed video is stored before its message leaves. Another own device can't fetch it: it is sealed for the peer. */
-export function assertOwnVideo({ messages }: Conversation, id: string, { name }: Attachment): void {
+export function assertOwnVideo({ messages }: ChatCore, id: string, { name }: Attachment): void {
   const held = findMessage(messages, { id, from: 'me' });
   if (held?.deleted || (held?.mediaV2 && held.attachment?.name === name)) return;
   throw new RefusedContentError('Не найдена локальная отправка защищённого видео.');
 }
 
 async function archiveMessage(
-  conversation: Conversation,
+  chat: Conversation,
   { id, room, senderDevice, published, payload }: SecureReceivedMessage,
   { recording, ...content }: MessageContent & { recording?: VoiceMessage },
   secureMedia: SecureMedia | undefined,
@@ -64,11 +65,11 @@ async function archiveMessage(
     ...(!published && { securePending: true }),
     ...(secureMedia && { secureMedia, mediaDownload: 'pending' }),
   };
-  await conversation.serialize(async () => {
-    const held = findMessage(conversation.messages, message);
+  await chat.serialize(async () => {
+    const held = findMessage(chat.messages, message);
     if (!held) {
-      if (recording) await saveVoice(conversation.identity, conversation.peer, 'me', id, recording);
-      return conversation.commit([message]);
+      if (recording) await saveVoice(chat.identity, chat.peer, 'me', id, recording);
+      return chat.commit([message]);
     }
     if (held.deleted) return;
     const { time, text, attachment } = held;
@@ -77,18 +78,18 @@ async function archiveMessage(
     }
     const isKnown = held.secureRoom === room && held.secureSender === senderDevice;
     if (isKnown && (!secureMedia || held.secureMedia)) return;
-    await conversation.commit([{ ...held, ...source, ...(secureMedia && { secureMedia }) }]);
+    await chat.commit([{ ...held, ...source, ...(secureMedia && { secureMedia }) }]);
   });
-  const stored = findMessage(conversation.messages, message);
-  if (stored?.mediaDownload) conversation.secureFiles.fetch(stored).catch(() => {});
+  const stored = findMessage(chat.messages, message);
+  if (stored?.mediaDownload) chat.secureFiles.fetch(stored).catch(() => {});
 }
 
 async function archiveEnvelope(
-  conversation: Conversation,
+  chat: Conversation,
   { id, room, senderDevice, published, payload }: SecureReceivedMessage,
   { voice, ...content }: SocialContent,
 ): Promise<void> {
-  const { identity, peer } = conversation;
+  const { identity, peer } = chat;
   const isTakenBack = () => envelopeWithdrawalPending(identity, peer, id, true);
   if (await isTakenBack()) return;
   const letters = await listSocialLettersFor(identity);
@@ -109,50 +110,46 @@ async function archiveEnvelope(
   if (voice && !held) await saveVoice(identity, peer, 'me', id, voice);
   await saveSocialLetter(identity, letter);
   if (await isTakenBack()) await removeSocialLetter(identity, letter);
-  else conversation.secureFiles.fetchOfLetter(letter).catch(() => {});
+  else chat.secureFiles.fetchOfLetter(letter).catch(() => {});
 }
 
 function archiveReaction(
-  conversation: Conversation,
+  chat: ChatCore,
   { id, payload }: SecureReceivedMessage,
   { messageId, author, emoji }: Reaction,
 ): Promise<void> {
-  const from = author === conversation.identity.publicKey ? 'me' : 'peer';
-  return conversation.changeMessage({ id: messageId, from }, message => {
+  const from = author === chat.identity.publicKey ? 'me' : 'peer';
+  return chat.changeMessage({ id: messageId, from }, message => {
     const me = newerReaction(message.reactions?.me, { emoji, time: payload.time, id });
     return me === message.reactions?.me ? undefined : { ...message, reactions: { ...message.reactions, me } };
   });
 }
 
-function archiveLocation(conversation: Conversation, update: LocationUpdate): Promise<void> {
-  return conversation.changeMessage({ id: update.messageId, from: 'me' }, message => {
+function archiveLocation(chat: ChatCore, update: LocationUpdate): Promise<void> {
+  return chat.changeMessage({ id: update.messageId, from: 'me' }, message => {
     const location = message.location && applyLocationChange(message.location, update);
     return location === message.location ? undefined : { ...message, location };
   });
 }
 
 async function archiveReceipt(
-  conversation: Conversation,
+  chat: Conversation,
   { payload }: SecureReceivedMessage,
   content: ReceiptContent,
 ): Promise<void> {
   if (content.kind === 'deletion') {
-    await deleteMessages(conversation, content.ids, 'me');
+    await deleteMessages(chat, content.ids, 'me');
   } else if (content.kind === 'receipt' && content.read) {
-    await conversation.serialize(() => markReadElsewhere(conversation, content, payload.time));
+    await chat.serialize(() => markReadElsewhere(chat, content, payload.time));
   }
 }
 
 /** The other device has told the peer already. */
-async function markReadElsewhere(
-  conversation: Conversation,
-  { ids, previewIds = [] }: ParsedReceipt,
-  time: number,
-): Promise<void> {
+async function markReadElsewhere(chat: ChatCore, { ids, previewIds = [] }: ParsedReceipt, time: number): Promise<void> {
   const read = ids.flatMap(id => {
-    const message = findMessage(conversation.messages, { id, from: 'peer' });
+    const message = findMessage(chat.messages, { id, from: 'peer' });
     if (!message || (previewIds.includes(id) && !message.attachment)) return [];
     return [{ ...message, readAt: message.readAt ?? time, readReceiptSent: true }];
   });
-  if (read.length) await conversation.commit(read);
+  if (read.length) await chat.commit(read);
 }

@@ -6,40 +6,41 @@ import { findMessage } from '@/model/messages/history-merge';
 import { applyLocationChange, type LocationUpdate } from '@/model/messages/live-location';
 import type { HistoryRef } from '@/model/messages/message-records';
 import { newerReaction, type Reaction } from '@/model/messages/reactions';
+import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
 import { isDeletedHere } from './receive-message';
 import { RefusedContentError } from './refused-content';
 
 /** Moves or stops a live location of the peer. False when its message has yet to come. */
-export async function receiveLocation(conversation: Conversation, update: LocationUpdate): Promise<boolean> {
+export async function receiveLocation(chat: Conversation, update: LocationUpdate): Promise<boolean> {
   const ref: HistoryRef = { id: update.messageId, from: 'peer' };
-  const isHandled = await conversation.serialize(async () => {
-    const message = findMessage(conversation.messages, ref);
-    if (!message) return isDeletedHere(conversation, ref);
+  const isHandled = await chat.serialize(async () => {
+    const message = findMessage(chat.messages, ref);
+    if (!message) return isDeletedHere(chat, ref);
     if (message.deleted || !message.location) return true;
     const location = applyLocationChange(message.location, update);
-    if (location !== message.location) await conversation.commit([{ ...message, location }]);
+    if (location !== message.location) await chat.commit([{ ...message, location }]);
     return true;
   });
-  return isHandled || conversation.locations.isPast(update);
+  return isHandled || chat.locations.isPast(update);
 }
 
 /** Puts the peer's reaction on a message of either side. False when the message has yet to come. */
 export async function receiveReaction(
-  conversation: Conversation,
+  chat: ChatCore,
   { id, time }: Pick<PeerPacket, 'id' | 'time'>,
   { messageId, author, emoji }: Reaction,
 ): Promise<boolean> {
   if (!isIntegerWithin(time, 1, sharedTime() + CLOCK_TOLERANCE_MS))
     throw new RefusedContentError('Неверное время реакции.');
-  const ref: HistoryRef = { id: messageId, from: author === conversation.identity.publicKey ? 'me' : 'peer' };
-  return conversation.serialize(async () => {
-    const message = findMessage(conversation.messages, ref);
-    if (!message) return isDeletedHere(conversation, ref);
+  const ref: HistoryRef = { id: messageId, from: author === chat.identity.publicKey ? 'me' : 'peer' };
+  return chat.serialize(async () => {
+    const message = findMessage(chat.messages, ref);
+    if (!message) return isDeletedHere(chat, ref);
     const held = message.reactions?.peer;
     const peer = newerReaction(held, { emoji, time, id });
     if (!message.deleted && peer !== held) {
-      await conversation.commit([{ ...message, reactions: { ...message.reactions, peer } }]);
+      await chat.commit([{ ...message, reactions: { ...message.reactions, peer } }]);
     }
     return true;
   });
@@ -50,7 +51,7 @@ const LATE_MS = 3_600_000;
 
 /** Whether a message that isn't here never comes. An own one was written on another device. */
 export function isPastReaction(
-  { identity }: Conversation,
+  { identity }: ChatCore,
   { time }: Pick<PeerPacket, 'time'>,
   { author }: Reaction,
 ): boolean {

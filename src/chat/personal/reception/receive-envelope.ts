@@ -13,6 +13,7 @@ import {
 } from '@/model/letters/social-letter';
 import { timeInChat } from '@/model/messages/arrival-time';
 import { reconcileSupport, reconcileTogether } from '../../letters/reconcile';
+import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
 import { downloadFile } from '../media/incoming/file-download';
 import { parseFileStatus } from '../media/incoming/progressive-read';
@@ -24,19 +25,19 @@ const MOST_FROM_ONE = 450;
 
 /** Stores an envelope of the peer with its media, unless it is here already or was taken back, and tells the sender. */
 export async function receiveEnvelope(
-  conversation: Conversation,
+  chat: Conversation,
   packet: PeerPacket,
   { voice, ...content }: SocialContent,
   source: SecureSource | undefined,
 ): Promise<boolean> {
   const { id } = packet;
-  const isLive = () => isEnvelopeLive(conversation, id, content.mode, source !== undefined);
+  const isLive = () => isEnvelopeLive(chat, id, content.mode, source !== undefined);
   if (!(await isLive())) return true;
   if (!isIntegerWithin(packet.time, 1)) throw new RefusedContentError('Неверное время конверта.');
-  const held = await findSocialLetter(conversation.identity, { peer: conversation.peer, from: 'peer', id });
+  const held = await findSocialLetter(chat.identity, { peer: chat.peer, from: 'peer', id });
   const letter: SocialLetter = {
     id,
-    peer: conversation.peer,
+    peer: chat.peer,
     from: 'peer',
     ...content,
     ...(source && { secureRoom: source.room, secureSender: source.senderDevice }),
@@ -45,28 +46,28 @@ export async function receiveEnvelope(
     status: 'delivered',
   };
   try {
-    await storeLetter(conversation, packet, letter, voice);
+    await storeLetter(chat, packet, letter, voice);
   } catch (failure) {
     if (await isLive()) throw failure;
   }
   if (!(await isLive())) return true;
 
-  const stored = await findSocialLetter(conversation.identity, letter);
-  if (stored && !conversation.closed) conversation.hooks.socialReceived(stored);
+  const stored = await findSocialLetter(chat.identity, letter);
+  if (stored && !chat.closed) chat.hooks.socialReceived(stored);
   // The sender of a secure one hears of it once its file is here.
-  if (source && stored?.secureMedia) conversation.secureFiles.fetchOfLetter(stored).catch(() => {});
-  else await conversation.receipts.confirm(id, false, source !== undefined);
+  if (source && stored?.secureMedia) chat.secureFiles.fetchOfLetter(stored).catch(() => {});
+  else await chat.receipts.confirm(id, false, source !== undefined);
   return true;
 }
 
 /** Its media first, and apart from the chat's own changes: a large file takes its time. */
 async function storeLetter(
-  conversation: Conversation,
+  chat: ChatCore,
   packet: PeerPacket,
   letter: SocialLetter,
   voice: VoiceMessage | undefined,
 ): Promise<void> {
-  const { identity, peer } = conversation;
+  const { identity, peer } = chat;
   const { id, attachment } = letter;
   const letters = await listSocialLettersFor(identity);
   // Refuses other content under the id of a stored one, and one more than the mailbox holds.
@@ -76,17 +77,17 @@ async function storeLetter(
   const received = letters.filter(other => other.peer === peer && other.from === 'peer');
   if (received.length >= MOST_FROM_ONE) throw new RefusedContentError('Достигнут лимит: 500 конвертов.');
   if (attachment && !letter.secureRoom) {
-    const takesBatches = attachment.parts > 1 && (await givesPairs(conversation, id, attachment));
-    await downloadFile(conversation, packet, attachment, { takesBatches, isKeptClosed: true });
+    const takesBatches = attachment.parts > 1 && (await givesPairs(chat, id, attachment));
+    await downloadFile(chat, packet, attachment, { takesBatches, isKeptClosed: true });
   }
-  await conversation.serialize(async () => {
+  await chat.serialize(async () => {
     if (voice) await saveVoice(identity, peer, 'peer', id, voice);
     await saveSocialLetter(identity, letter);
   });
 }
 
 /** Whether the server gives two parts of a file in one request. An older one doesn't say. */
-async function givesPairs({ server, peer }: Conversation, id: string, { parts }: Attachment): Promise<boolean> {
+async function givesPairs({ server, peer }: ChatCore, id: string, { parts }: Attachment): Promise<boolean> {
   try {
     return parseFileStatus(await server!.fileStatus(peer, id), parts).takesBatches;
   } catch {
@@ -96,12 +97,12 @@ async function givesPairs({ server, peer }: Conversation, id: string, { parts }:
 
 /** Asks the server whether the sender has taken the envelope back, and acts on what it says of it. */
 async function isEnvelopeLive(
-  conversation: Conversation,
+  chat: Conversation,
   id: string,
   mode: SocialContent['mode'],
   isSecure: boolean,
 ): Promise<boolean> {
-  const { server, identity, peer } = conversation;
+  const { server, identity, peer } = chat;
   if (!server) throw new Error('Для получения конверта подключитесь к серверу.');
   const refs = [{ owner: peer, peer: identity.publicKey, id }];
   let state: { revoked?: boolean; hidden?: boolean } | undefined;
@@ -118,6 +119,6 @@ async function isEnvelopeLive(
   await removeAttachment(identity, peer, 'peer', id);
   await removeVoice(identity, peer, 'peer', id);
   // The user has removed it before its sender heard that it had come.
-  if (!state.revoked) await conversation.receipts.confirm(id, false, isSecure);
+  if (!state.revoked) await chat.receipts.confirm(id, false, isSecure);
   return false;
 }

@@ -19,22 +19,22 @@ import type { ReceptionOptions } from './receive-packet';
 
 /** Stores a text, a recording or a file of the peer, unless it is here already or was deleted, and tells the sender. */
 export async function receiveMessage(
-  conversation: Conversation,
+  chat: Conversation,
   packet: PeerPacket,
   { recording, ...content }: MessageContent & { recording?: VoiceMessage },
   { source, skipChatReceipt }: ReceptionOptions,
 ): Promise<boolean> {
   const { attachment, statusStory, profileCover } = content;
   if (attachment && !statusStory && !profileCover) {
-    return conversation.incomingFiles.receive(packet, pendingAttachmentMeta(attachment), content);
+    return chat.incomingFiles.receive(packet, pendingAttachmentMeta(attachment), content);
   }
-  if (await isOutdated(conversation, content)) {
-    await discard(conversation, packet.id);
-    await conversation.receipts.confirm(packet.id, false, source !== undefined);
+  if (await isOutdated(chat, content)) {
+    await discard(chat, packet.id);
+    await chat.receipts.confirm(packet.id, false, source !== undefined);
     return true;
   }
   if (statusStory) {
-    conversation.publications.refuseOldStory();
+    chat.publications.refuseOldStory();
     return false;
   }
   const message: ChatMessage = {
@@ -46,61 +46,60 @@ export async function receiveMessage(
     receivedAt: Date.now(),
     status: 'delivered',
   };
-  const isNew = await store(conversation, packet, message, recording);
-  if (isNew && !profileCover) bringToFront(conversation);
-  if (profileCover) await conversation.publications.purgeExpiredStories();
-  if (!skipChatReceipt) await conversation.receipts.confirmShown(packet, source !== undefined);
+  const isNew = await store(chat, packet, message, recording);
+  if (isNew && !profileCover) bringToFront(chat);
+  if (profileCover) await chat.publications.purgeExpiredStories();
+  if (!skipChatReceipt) await chat.receipts.confirmShown(packet, source !== undefined);
   return true;
 }
 
 /** Whether the user deleted a message, also one that isn't in the history. */
-export async function isDeletedHere(conversation: ChatCore, message: HistoryRef): Promise<boolean> {
-  const { historyKey, identity } = conversation;
+export async function isDeletedHere(chat: ChatCore, message: HistoryRef): Promise<boolean> {
+  const { historyKey, identity } = chat;
   return (await loadHistoryDeletions(keyValueStore, historyKey, identity, [message])).length > 0;
 }
 
 /** A status that has ended or was deleted, or a cover that a newer one has replaced. */
 async function isOutdated(
-  conversation: Conversation,
+  chat: Conversation,
   { statusStory, profileCover }: Pick<MessageContent, 'statusStory' | 'profileCover'>,
 ): Promise<boolean> {
   if (statusStory) {
-    return hasStoryEnded(statusStory) || (await conversation.publications.storyDeleted('peer', statusStory.id));
+    return hasStoryEnded(statusStory) || (await chat.publications.storyDeleted('peer', statusStory.id));
   }
-  const held = conversation.pendingWork().latestCover.peer?.profileCover;
+  const held = chat.pendingWork().latestCover.peer?.profileCover;
   return profileCover !== undefined && held !== undefined && compareProfileCovers(held, profileCover) > 0;
 }
 
-function discard(conversation: Conversation, id: string): Promise<void> {
-  return conversation.serialize(async () => {
-    const { historyKey, identity, peer } = conversation;
+function discard(chat: ChatCore, id: string): Promise<void> {
+  return chat.serialize(async () => {
+    const { historyKey, identity, peer } = chat;
     await saveHistoryDeletions(keyValueStore, historyKey, identity, [{ id, from: 'peer' }], randomBytes);
-    await conversation.commit([]);
+    await chat.commit([]);
     await removeAttachment(identity, peer, 'peer', id);
   });
 }
 
 /** Its media first: a message that is in the history has all that belongs to it. True when it is there now, and is new. */
 async function store(
-  conversation: Conversation,
+  chat: ChatCore,
   packet: PeerPacket,
   message: ChatMessage,
   recording: VoiceMessage | undefined,
 ): Promise<boolean> {
   const { attachment } = message;
-  const isWanted = async () =>
-    !findMessage(conversation.messages, message) && !(await isDeletedHere(conversation, message));
+  const isWanted = async () => !findMessage(chat.messages, message) && !(await isDeletedHere(chat, message));
   // Not in the chain: a file takes its time, and the chat goes on.
-  if (attachment && (await isWanted())) await downloadFile(conversation, packet, attachment);
-  return conversation.serialize(async () => {
-    if (findMessage(conversation.messages, message)) return false;
-    if (recording && (await isWanted())) await storeRecording(conversation, message.id, recording);
-    await conversation.commit([message]);
-    return !findMessage(conversation.messages, message)?.deleted;
+  if (attachment && (await isWanted())) await downloadFile(chat, packet, attachment);
+  return chat.serialize(async () => {
+    if (findMessage(chat.messages, message)) return false;
+    if (recording && (await isWanted())) await storeRecording(chat, message.id, recording);
+    await chat.commit([message]);
+    return !findMessage(chat.messages, message)?.deleted;
   });
 }
 
-async function storeRecording({ identity, peer }: Conversation, id: string, recording: VoiceMessage): Promise<void> {
+async function storeRecording({ identity, peer }: ChatCore, id: string, recording: VoiceMessage): Promise<void> {
   try {
     await saveVoice(identity, peer, 'peer', id, recording);
   } catch (failure) {
@@ -109,9 +108,9 @@ async function storeRecording({ identity, peer }: Conversation, id: string, reco
   }
 }
 
-function bringToFront(conversation: Conversation): void {
-  promoteContact(conversation.peer, conversation.identity.publicKey).catch(() => {
-    if (conversation.closed) return;
-    conversation.hooks.error('Сообщение получено, но порядок контактов не удалось сохранить.');
+function bringToFront(chat: ChatCore): void {
+  promoteContact(chat.peer, chat.identity.publicKey).catch(() => {
+    if (chat.closed) return;
+    chat.hooks.error('Сообщение получено, но порядок контактов не удалось сохранить.');
   });
 }

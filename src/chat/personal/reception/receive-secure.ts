@@ -10,6 +10,7 @@ import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
 import { downloadSecureVoice } from '@/secure/protocol/chat/media-download';
 import { SecureChatRejectedError, type SecureReceivedMessage } from '@/secure/protocol/chat/received-message';
+import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
 import { isMessagePacket, type MessagePacket, type MessageType } from '../transport/packet-kinds';
 import { archiveSecureOwn, assertOwnVideo } from './own-secure-copies';
@@ -26,19 +27,18 @@ const CHAT_MESSAGES = ['text', 'voice', 'attachment'];
  * Takes a message of the secure protocol into the chat; a repeat too. What lies in the message itself fails with
  * `SecureChatRejectedError`: after any other failure it comes again, and those of all chats wait behind it.
  */
-export async function receiveSecure(conversation: Conversation, message: SecureReceivedMessage): Promise<void> {
-  conversation.assertOpen();
-  if (!isSound(message, conversation)) throw new SecureChatRejectedError('Неверное защищённое сообщение.');
-  if (!message.own && !conversation.hooks.canReceiveMessage())
-    throw new Error('Откройте чат для сохранения сообщения.');
+export async function receiveSecure(chat: Conversation, message: SecureReceivedMessage): Promise<void> {
+  chat.assertOpen();
+  if (!isSound(message, chat)) throw new SecureChatRejectedError('Неверное защищённое сообщение.');
+  if (!message.own && !chat.hooks.canReceiveMessage()) throw new Error('Откройте чат для сохранения сообщения.');
   try {
-    await takeIn(conversation, message);
+    await takeIn(chat, message);
   } catch (failure) {
     throw failure instanceof RefusedContentError ? new SecureChatRejectedError(failure.message) : failure;
   }
 }
 
-function isSound(message: SecureReceivedMessage, { identity, peer }: Conversation): boolean {
+function isSound(message: SecureReceivedMessage, { identity, peer }: ChatCore): boolean {
   const { id, room, sender, senderDevice, own, payload } = message;
   return (
     isHex(id, 32) &&
@@ -50,35 +50,34 @@ function isSound(message: SecureReceivedMessage, { identity, peer }: Conversatio
   );
 }
 
-async function takeIn(conversation: Conversation, message: SecureReceivedMessage): Promise<void> {
+async function takeIn(chat: Conversation, message: SecureReceivedMessage): Promise<void> {
   const { id, own, payload } = message;
   const ref: HistoryRef = { id, from: own ? 'me' : 'peer' };
-  if (CHAT_MESSAGES.includes(payload.type) && (await isDeletedHere(conversation, ref))) {
+  if (CHAT_MESSAGES.includes(payload.type) && (await isDeletedHere(chat, ref))) {
     if (own) return;
-    await conversation.receipts.confirm(id, false, true);
-    return conversation.hooks.processed(id);
+    await chat.receipts.confirm(id, false, true);
+    return chat.hooks.processed(id);
   }
-  await assertSameSource(conversation, message, ref);
-  const packet = await packetOf(conversation, message);
+  await assertSameSource(chat, message, ref);
+  const packet = await packetOf(chat, message);
   const said = parsePacketContent(packet);
   if (said.type === 'attachment' && packet.data.secureMediaV2Open !== undefined) {
-    if (own) return assertOwnVideo(conversation, id, said.content.attachment);
-    return conversation.incomingVideos.receiveSecureMediaV2(packet, message);
+    if (own) return assertOwnVideo(chat, id, said.content.attachment);
+    return chat.incomingVideos.receiveSecureMediaV2(packet, message);
   }
   const media = fileOf(packet, message, said);
-  if (own) return archiveSecureOwn(conversation, message, said, media);
+  if (own) return archiveSecureOwn(chat, message, said, media);
 
-  if (said.type === 'attachment') await storeFileMessage(conversation, message, said.content, media!);
-  else if (!(await receivePacket(conversation, packet, { source: message })))
-    await stage(conversation, packet, message);
+  if (said.type === 'attachment') await storeFileMessage(chat, message, said.content, media!);
+  else if (!(await receivePacket(chat, packet, { source: message }))) await stage(chat, packet, message);
   // What came before its message is applied now, or with the next one.
-  await flushSecureControls(conversation).catch(() => {});
-  if (CHAT_MESSAGES.includes(said.type) || said.type === 'social') await conversation.hooks.processed(id);
+  await flushSecureControls(chat).catch(() => {});
+  if (CHAT_MESSAGES.includes(said.type) || said.type === 'social') await chat.hooks.processed(id);
 }
 
 /** A message can't be changed from another device than the one that sent it. */
 async function assertSameSource(
-  { identity, peer, messages }: Conversation,
+  { identity, peer, messages }: ChatCore,
   { room, senderDevice, payload }: SecureReceivedMessage,
   ref: HistoryRef,
 ): Promise<void> {
@@ -94,15 +93,15 @@ async function assertSameSource(
 }
 
 /** The message as an ordinary packet, a long recording in its place. */
-async function packetOf(conversation: Conversation, message: SecureReceivedMessage): Promise<MessagePacket> {
-  const { identity, peer, mode, server } = conversation;
+async function packetOf(chat: ChatCore, message: SecureReceivedMessage): Promise<MessagePacket> {
+  const { identity, peer, mode, server } = chat;
   const { id, own, sender, payload } = message;
   const { type, time, data } = payload as SecureReceivedMessage['payload'] & { type: MessageType };
   const packet: MessagePacket = { v: 1, id, from: sender, to: own ? peer : identity.publicKey, mode, time, type, data };
   if (type !== 'voice' || data.secureMedia === undefined) return packet;
   if (!server) throw new Error('Сервер не подключён.');
-  const voice = await downloadSecureVoice(server, identity.publicKey, message, conversation.historySignal());
-  conversation.assertOpen();
+  const voice = await downloadSecureVoice(server, identity.publicKey, message, chat.historySignal());
+  chat.assertOpen();
   const { secureMedia: _, ...rest } = data;
   return { ...packet, data: { ...rest, voice } };
 }
@@ -131,7 +130,7 @@ export function secureDescriptor(
 
 /** Puts a file into the chat at once. It is fetched after that, and only then its sender hears of it. */
 async function storeFileMessage(
-  conversation: Conversation,
+  chat: Conversation,
   { id, room, senderDevice, payload }: SecureReceivedMessage,
   content: MessageContent,
   secureMedia: SecureMedia,
@@ -147,19 +146,19 @@ async function storeFileMessage(
     ...source,
     mediaDownload: 'pending',
   };
-  const stored = await conversation.serialize(async () => {
-    const held = findMessage(conversation.messages, message);
-    if (!held) await conversation.commit([message]);
+  const stored = await chat.serialize(async () => {
+    const held = findMessage(chat.messages, message);
+    if (!held) await chat.commit([message]);
     // The peer began to send it before the chat was secure, and goes on here.
     else if (!held.secureRoom && isSameFile({ ...held, secureMedia }, message)) {
-      await conversation.commit([{ ...held, ...source, ...(held.mediaDownload && { mediaDownload: 'pending' }) }]);
+      await chat.commit([{ ...held, ...source, ...(held.mediaDownload && { mediaDownload: 'pending' }) }]);
     } else if (!held.deleted && !isSameFile(held, message)) {
       throw new RefusedContentError('Повторное сообщение содержит другой файл.');
     }
-    return findMessage(conversation.messages, message);
+    return findMessage(chat.messages, message);
   });
-  if (stored?.mediaDownload) conversation.secureFiles.fetch(stored).catch(() => {});
-  else await conversation.receipts.confirm(id, stored?.readAt !== undefined, true);
+  if (stored?.mediaDownload) chat.secureFiles.fetch(stored).catch(() => {});
+  else await chat.receipts.confirm(id, stored?.readAt !== undefined, true);
 }
 
 function isSameFile(one: ChatMessage, other: ChatMessage): boolean {
@@ -170,12 +169,12 @@ function isSameFile(one: ChatMessage, other: ChatMessage): boolean {
   );
 }
 
-async function stage(conversation: Conversation, packet: PeerPacket, source: SecureSource): Promise<void> {
+async function stage(chat: ChatCore, packet: PeerPacket, source: SecureSource): Promise<void> {
   if (packet.type !== 'reaction' && packet.type !== 'location') {
     throw new RefusedContentError('Не удалось сохранить защищённое сообщение.');
   }
   try {
-    await stageSecureControl(conversation, packet, source);
+    await stageSecureControl(chat, packet, source);
   } catch (failure) {
     throw new RefusedContentError((failure as Error).message);
   }

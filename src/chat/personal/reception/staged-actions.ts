@@ -1,5 +1,6 @@
 import { isHex, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
+import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
 import type { SecureSource } from './receive-packet';
 import { receivePacket } from './receive-packet';
@@ -15,25 +16,24 @@ const stagedActions = createWaitingList('secure-controls', {
 
 /** Keeps a reaction or a location that came before its message. */
 export async function stageSecureControl(
-  conversation: Conversation,
+  chat: ChatCore,
   packet: PeerPacket,
   { room, senderDevice }: SecureSource,
 ): Promise<void> {
-  await stagedActions.add(conversation, { packet, room, senderDevice }, isActionOf(packet.id));
+  await stagedActions.add(chat, { packet, room, senderDevice }, isActionOf(packet.id));
 }
 
 /** Tries again what is kept. What can never be applied goes. */
-export async function flushSecureControls(conversation: Conversation): Promise<void> {
-  for (const entry of await stagedActions.read(conversation)) {
-    if (!isAction(entry, conversation))
-      await stagedActions.remove(conversation, other => !isAction(other, conversation));
-    else if (await isDone(conversation, entry)) await stagedActions.remove(conversation, isActionOf(entry.packet.id));
+export async function flushSecureControls(chat: Conversation): Promise<void> {
+  for (const entry of await stagedActions.read(chat)) {
+    if (!isAction(entry, chat)) await stagedActions.remove(chat, other => !isAction(other, chat));
+    else if (await isDone(chat, entry)) await stagedActions.remove(chat, isActionOf(entry.packet.id));
   }
 }
 
-async function isDone(conversation: Conversation, { packet, room, senderDevice }: StagedAction): Promise<boolean> {
+async function isDone(chat: Conversation, { packet, room, senderDevice }: StagedAction): Promise<boolean> {
   try {
-    return await receivePacket(conversation, packet, { source: { room, senderDevice } });
+    return await receivePacket(chat, packet, { source: { room, senderDevice } });
   } catch (failure) {
     if (failure instanceof RefusedContentError) return true;
     throw failure;
@@ -44,7 +44,7 @@ function isActionOf(id: string): (entry: UnknownRecord) => boolean {
   return ({ packet }) => isRecord(packet) && packet.id === id;
 }
 
-function isAction(entry: UnknownRecord, { identity, peer }: Conversation): entry is StagedAction {
+function isAction(entry: UnknownRecord, { identity, peer }: ChatCore): entry is StagedAction {
   const { packet, room, senderDevice } = entry;
   return (
     isRecord(packet) &&
