@@ -31,17 +31,17 @@ export const lifecycleOperations = {
     this.incomingVideos.mediaReceiverReady();
     this.outgoingVideos.finishDeliveredVideos();
     this.outgoingVideos.finishReplacements().catch(() => {});
-    this.flush();
+    this.flush().catch(() => {});
     this.hooks.status('VPS подключён · ожидание собеседника');
     if (!skipInbox) void pollInbox(this);
   },
 
   /** Sends what waits of all kinds, and goes on with files that are to be fetched. What fails is tried again the next time. */
-  flush(this: Conversation): void {
+  async flush(this: Conversation): Promise<void> {
     this.outbox.sendDue();
     this.secureFiles.start();
     const { reads, reactions, receipts, locations, publications, deletions } = this;
-    const flushes = [
+    await Promise.all([
       reads.flush(),
       reactions.flush(),
       receipts.flush(),
@@ -49,8 +49,7 @@ export const lifecycleOperations = {
       publications.purgeExpiredStories(),
       publications.flushSpecialMessages(),
       deletions.flush(),
-    ];
-    for (const flush of flushes) flush.catch(() => {});
+    ]);
   },
 
   /** The network is back: nothing that it cut off waits for its next turn. */

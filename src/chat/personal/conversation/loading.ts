@@ -1,4 +1,3 @@
-import { failedSecure, publishedSecure } from '@/chat/personal/reception/delivery-outcome';
 import { readLocalHistoryAsync } from '@/core/storage/history/history-envelope';
 import { decryptLocalAsync } from '@/core/storage/history/large-history-crypto';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
@@ -9,6 +8,7 @@ import { type ChatMessage, historyKey as nameOf } from '@/model/messages/message
 import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import { registerSecureChatEndpoint } from '@/secure/protocol/chat/endpoints';
+import { failedSecure, publishedSecure } from '../reception/delivery-outcome';
 import { takeLastEnvelopes } from '../reception/last-envelopes';
 import { receiveSecure } from '../reception/receive-secure';
 import type { ChatCore } from './chat-core';

@@ -179,7 +179,7 @@ async function deliver(hub: Messenger, poll: Poll, inbox: Inbox, withSignals: bo
 
 /** Sends what waits in all chats. Each reports its failures by itself, and tries again at the next poll. */
 function flushChats({ dialogs }: Messenger): void {
-  for (const { conversation, initialized } of dialogs.values()) if (initialized) conversation.flush();
+  for (const { conversation, initialized } of dialogs.values()) if (initialized) conversation.flush().catch(() => {});
 }
 
 /**

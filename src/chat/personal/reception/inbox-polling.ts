@@ -11,7 +11,7 @@ const PAUSE_MS = 1500;
 export async function pollInbox(chat: Conversation): Promise<void> {
   while (!chat.closed) {
     await readInbox(chat);
-    if (!chat.closed) chat.flush();
+    if (!chat.closed) chat.flush().catch(() => {});
     await pause(PAUSE_MS, chat.historySignal(), '').catch(() => {});
   }
 }
