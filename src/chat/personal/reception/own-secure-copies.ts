@@ -15,7 +15,7 @@ import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
 import type { MessageContent, PacketContent, ReceiptContent } from './packet-content';
 import type { ParsedReceipt } from './receipt-records';
-import { deleteMessages } from './receive-receipt';
+import { applyDeletion } from './receive-receipt';
 import { asContent, RefusedContentError } from './refused-content';
 
 /** Brings into the chat what was sent in it, from this device or from another own one. */
@@ -138,7 +138,7 @@ async function archiveReceipt(
   content: ReceiptContent,
 ): Promise<void> {
   if (content.kind === 'deletion') {
-    await deleteMessages(chat, content.ids, 'me');
+    await applyDeletion(chat, content.ids, 'me');
   } else if (content.kind === 'receipt' && content.read) {
     await chat.serialize(() => markReadElsewhere(chat, content, payload.time));
   }

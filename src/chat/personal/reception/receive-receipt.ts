@@ -21,7 +21,7 @@ import { RefusedContentError } from './refused-content';
 export async function receiveReceipt(chat: Conversation, content: ReceiptContent): Promise<void> {
   switch (content.kind) {
     case 'deletion':
-      return deleteMessages(chat, content.ids, 'peer');
+      return applyDeletion(chat, content.ids, 'peer');
     case 'story-deletion':
       return deleteStory(chat, content.story);
     case 'profile':
@@ -32,7 +32,7 @@ export async function receiveReceipt(chat: Conversation, content: ReceiptContent
 }
 
 /** Deletes messages of one side because that side asked for it. */
-export async function deleteMessages(
+export async function applyDeletion(
   chat: Conversation,
   ids: readonly string[],
   from: HistoryRef['from'],
