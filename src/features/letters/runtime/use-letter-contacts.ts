@@ -17,6 +17,9 @@ export function letterContacts({ blocked }: Pick<Messenger, 'blocked'>): readonl
   return reachable(contactBook.snapshot().value, blocked);
 }
 
+export const isLetterContact = (hub: Pick<Messenger, 'blocked'>, peer: string): boolean =>
+  letterContacts(hub).some(({ publicKey }) => publicKey === peer);
+
 function reachable(contacts: readonly Contact[] = [], blocked?: ReadonlySet<string>): readonly Contact[] {
   return contacts.filter(
     ({ publicKey, service, testSlot }) => !service && testSlot === undefined && !blocked?.has(publicKey),
