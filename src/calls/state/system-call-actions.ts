@@ -7,8 +7,9 @@ import {
 import type { AndroidAction } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
 import { liveCall } from './call-state';
+import { isCallVisible } from './call-visibility';
+import type { HeldCalls } from './held-calls';
 import type { SystemCallDialog, SystemCallHost } from './system-call-host';
-import type { Reports } from './system-call-reports';
 import type { Runs } from './system-call-runs';
 
 const classOf = ({ kind, session }: AndroidAction) => `${kind === 'answer'} ${session}`;
@@ -18,7 +19,7 @@ export function callActions(
   host: SystemCallHost,
   end: AbortSignal,
   work: Runs,
-  reports: Reports,
+  held: HeldCalls,
   acted: () => void,
 ): () => Promise<void> {
   /** For each call one answer at a time, and one of all other things. */
@@ -54,7 +55,7 @@ export function callActions(
     await drainAndroidActions();
     const actions = end.aborted ? [] : pendingAndroidActions('call');
     if (actions.length === 0) return;
-    const isVisible = (await reports.isVisible()) ?? appState.current === 'active';
+    const isVisible = (await isCallVisible(end)) ?? appState.current === 'active';
     for (const action of actions) {
       if (end.aborted) return;
       const { id, kind, session, peer } = action;
@@ -63,7 +64,7 @@ export function callActions(
       else if (!dialog?.initialized) host.wake();
       else if (dialog.call.session !== session || !liveCall(dialog.call)) {
         acknowledgeAndroidAction(id);
-        await reports.finish(session).catch(() => {});
+        await held.finish(session).catch(() => {});
       } else if (kind === 'answer' && !isVisible) continue;
       else if (kind === 'answer' && dialog.call.phase === 'incoming' && !dialog.offer) host.wake();
       else if (!running.has(classOf(action))) work.note(run(action, dialog, isVisible));

@@ -1,6 +1,4 @@
-import { nativeBackgroundAccess } from '@/android/reception/background-access';
 import { syncAndroidBackground } from '@/android/reception/background-sync';
-import { setNativeCallActivityVisible } from '@/android/reception/reception-state';
 import { isRecord } from '@/basics/record-checks';
 import { resultWithin } from '@/basics/settles-within';
 import { timePassed } from '@/basics/time-passed';
@@ -8,34 +6,25 @@ import { androidRuntime } from '@/native/android-runtime';
 import { nativeReceptionTrace } from '@/net/events/reception-trace';
 import { CALL_ANSWERED_ELSEWHERE, CALL_DECLINED } from './call-ends';
 import { callLabel, callRouteLabel } from './call-labels';
-import { isUnansweredCall } from './call-log-entry';
 import { type CallState, isCalling, liveCall, remoteCallEnd, unansweredEnd } from './call-state';
+import { isCallVisible } from './call-visibility';
+import type { HeldCalls } from './held-calls';
+import { missedCallNotices } from './missed-call-notices';
 import { callAlerts, type SystemCallDialog, type SystemCallHost } from './system-call-host';
 import type { Runs } from './system-call-runs';
 
-/** So long the service rings, or holds a call that it didn't know. */
-const RINGING_MS = 45_000;
 /** So long the server may take to say whether a call is still on; then it rings. */
 const ASKING_MS = 1000;
 /** The messenger tells of itself far more often. */
 const CHECK_EVERY = 2500;
-const MOST_ANNOUNCED = 512;
 
-export type Reports = ReturnType<typeof createReports>;
-
-/** Tells the phone's service of the calls: which there are, and how they stand. */
-export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs) {
+/** Gives the step that tells the phone's service of all calls: which there are, and how they stand. It ends with the first failure. */
+export function callReports(host: SystemCallHost, end: AbortSignal, work: Runs, held: HeldCalls): () => Promise<void> {
   const runtime = androidRuntime();
-  /** The calls that the service holds, and with whom they are. */
-  const held = new Map<string, string>();
   /** How a call stood when the service was last told of it, by its session. */
   const told = new Map<string, string>();
-  /** Until when a call rings: what is reported again rings no longer for that. */
-  const expiries = new Map<string, number>();
   const preparing = new Map<string, string>();
   let checkedAt = 0;
-  /** Missed calls of which the user was told, or that stood in the log at the start. */
-  const announced = new Set(host.callLog.entries.filter(isUnansweredCall).map(({ id }) => id));
   let hasAlerts = false;
 
   const isCurrent = (dialog: SystemCallDialog, { session, phase }: CallState) =>
@@ -50,40 +39,12 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
     return [call.phase, hasAlerts, sound, vibration, incomingCalls, ringtone, contact.notificationSound].join(':');
   };
 
-  const finish = async (session: string) => {
-    held.delete(session);
-    await runtime.finishCall(session);
-  };
-
-  /** Whether the service keeps the call that was just reported: it may have ended meanwhile. */
-  const keep = async (session: string, peer: string, isWanted: (call: CallState) => boolean): Promise<boolean> => {
-    const call = host.dialogs.get(peer)?.call;
-    if (end.aborted || call?.session !== session || !isWanted(call)) {
-      await finish(session);
-      return false;
-    }
-    held.set(session, peer);
-    return true;
-  };
-
-  const expiryOf = (session: string) => {
-    const expiry = expiries.get(session) ?? Date.now() + RINGING_MS;
-    expiries.set(session, expiry);
-    return expiry;
-  };
-
   const hold = async (dialog: SystemCallDialog, call: CallState): Promise<boolean> => {
     const { session, video = false } = call;
     if (held.has(session)) return true;
     const { publicKey: peer, name } = dialog.contact;
-    await runtime.outgoingCall({ session, peer, name, video, expiresAt: expiryOf(session) });
-    return (await keep(session, peer, isTalking)) && isCurrent(dialog, call);
-  };
-
-  /** What the server says of a call; nothing while there is no server to ask. */
-  const statusOf = async ({ session }: CallState, peer: string) => {
-    const status = await host.api?.nativeCallStatus(session, peer);
-    return isRecord(status) ? status : undefined;
+    await runtime.outgoingCall({ session, peer, name, video, expiresAt: held.expiryOf(session) });
+    return (await held.keep(session, peer, isTalking)) && isCurrent(dialog, call);
   };
 
   async function reportIncoming(dialog: SystemCallDialog, state: string): Promise<void> {
@@ -91,12 +52,12 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
     const { session, video = false, togetherEnvelope } = call;
     const { publicKey: peer, name, notificationSound } = dialog.contact;
     const isValid = () => preparing.get(session) === state && isCurrent(dialog, call) && stateOf(dialog) === state;
-    const asked = statusOf(call, peer).catch(() => undefined);
+    const asked = statusOf(host, session, peer).catch(() => undefined);
     const status = await (told.get(session) === state ? asked : resultWithin(asked, ASKING_MS));
     if (!isValid()) return;
     const over = unansweredEnd(status);
     if (over) {
-      await finish(session);
+      await held.finish(session);
       if (isValid()) endRinging(dialog, over);
       return;
     }
@@ -119,13 +80,13 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
       peer,
       name,
       video,
-      expiresAt: expiryOf(session),
+      expiresAt: held.expiryOf(session),
       ringtoneUri,
       sound: isWanted && sound,
       vibration: isWanted && vibration,
       preferred: video || togetherEnvelope ? 'speaker' : 'receiver',
     });
-    if ((await keep(session, peer, liveCall)) && isValid()) told.set(session, state);
+    if ((await held.keep(session, peer, liveCall)) && isValid()) told.set(session, state);
   }
 
   function prepareIncoming(dialog: SystemCallDialog): void {
@@ -142,9 +103,9 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
   /** An own call may be over at the server before its contact could say so. */
   async function checkOutgoing(dialog: SystemCallDialog): Promise<void> {
     const { call } = dialog;
-    const status = await statusOf(call, dialog.contact.publicKey);
+    const status = await statusOf(host, call.session, dialog.contact.publicKey);
     if (!isCurrent(dialog, call) || !held.has(call.session) || status?.active !== false) return;
-    await finish(call.session);
+    await held.finish(call.session);
     if (!isCurrent(dialog, call)) return;
     // As the contact's own signal would end it, which may still be on its way.
     const end = remoteCallEnd(dialog.call, status.reason === 'declined' ? 'declined' : undefined);
@@ -179,66 +140,35 @@ export function createReports(host: SystemCallHost, end: AbortSignal, work: Runs
         await greet();
       }
     }
-    if (phase === 'ended') await finish(session);
+    if (phase === 'ended') await held.finish(session);
     if (isCurrent(dialog, call)) told.set(session, state);
   }
 
-  async function announceMissed(): Promise<void> {
-    for (const entry of host.callLog.entries) {
-      const { id, peer, name, video } = entry;
-      if (!isUnansweredCall(entry) || announced.has(id)) continue;
-      const access = await nativeBackgroundAccess();
+  const announceMissed = missedCallNotices(host, end);
+  return async () => {
+    nativeReceptionTrace('js-pump-start');
+    await isCallVisible(end);
+    hasAlerts = await callAlerts()
+      .load()
+      .then(
+        () => true,
+        () => false,
+      );
+    if (end.aborted) return;
+    await announceMissed();
+    await held.clear();
+    for (const dialog of host.dialogs.values()) {
       if (end.aborted) return;
-      if (!access || !runtime.notifyMissedCall) continue;
-      await runtime.notifyMissedCall({ owner: access.owner, session: id, peer, name, video });
-      announced.add(id);
-      if (announced.size > MOST_ANNOUNCED) announced.delete(announced.values().next().value!);
+      await tell(dialog);
     }
-  }
-
-  /** Whether the phone's own call screen shows, or else the app. */
-  async function isVisible(): Promise<boolean | undefined> {
-    const { callScreen = false, appForeground } = await (runtime.callVisibility ?? runtime.notificationStatus)();
-    if (!end.aborted) setNativeCallActivityVisible(callScreen);
-    return callScreen || appForeground;
-  }
-
-  return {
-    keep,
-    finish,
-
-    isVisible,
-
-    /** One look at all calls. It ends with the first failure. */
-    async pass(): Promise<void> {
-      nativeReceptionTrace('js-pump-start');
-      await isVisible();
-      hasAlerts = await callAlerts()
-        .load()
-        .then(
-          () => true,
-          () => false,
-        );
-      if (end.aborted) return;
-      await announceMissed();
-      for (const [session, peer] of held) {
-        if (host.dialogs.get(peer)?.call.session !== session) await finish(session);
-      }
-      for (const dialog of host.dialogs.values()) {
-        if (end.aborted) return;
-        await tell(dialog);
-      }
-      nativeReceptionTrace('js-pump-done');
-    },
-
-    /** The service lets go of every call. */
-    close(): void {
-      const live = [...host.dialogs.values()].filter(({ call }) => call.voice && liveCall(call));
-      for (const session of new Set([...held.keys(), ...live.map(({ call }) => call.session)])) {
-        finish(session).catch(() => {});
-      }
-    },
+    nativeReceptionTrace('js-pump-done');
   };
+}
+
+/** What the server says of a call; nothing while there is no server to ask. */
+async function statusOf({ api }: SystemCallHost, session: string, peer: string) {
+  const status = await api?.nativeCallStatus(session, peer);
+  return isRecord(status) ? status : undefined;
 }
 
 /** Both have agreed on the call. */

@@ -6,9 +6,10 @@ import { androidRuntime } from '@/native/android-runtime';
 import { appState } from '@/platform/app-state';
 import { CALL_ENDED } from './call-ends';
 import { liveCall } from './call-state';
+import { createHeldCalls } from './held-calls';
 import { callActions } from './system-call-actions';
 import type { SystemCallHost } from './system-call-host';
-import { createReports } from './system-call-reports';
+import { callReports } from './system-call-reports';
 import { createRuns } from './system-call-runs';
 
 /** So often the service is compared with the calls, whatever else happens: also with how they are to ring. */
@@ -48,9 +49,9 @@ export function systemCalls(host: SystemCallHost): SystemCalls {
   const runtime = androidRuntime();
   const end = new AbortController();
   const work = createRuns(end.signal);
-  const reports = createReports(host, end.signal, work);
-  const compare = work.repeating(reports.pass);
-  const act = work.repeating(callActions(host, end.signal, work, reports, compare));
+  const held = createHeldCalls(host, end.signal);
+  const compare = work.repeating(callReports(host, end.signal, work, held));
+  const act = work.repeating(callActions(host, end.signal, work, held, compare));
   const sync = () => {
     compare();
     act();
@@ -97,7 +98,7 @@ export function systemCalls(host: SystemCallHost): SystemCalls {
       if (end.signal.aborted) return;
       const expiresAt = Date.now() + OUTGOING_MS;
       await nativeCallOperation(() => runtime.outgoingCall({ session, peer, name, video, expiresAt }), NO_SERVICE);
-      await reports.keep(session, peer, liveCall);
+      await held.keep(session, peer, liveCall);
     },
     sync: syncChanged,
     check: compare,
@@ -105,7 +106,7 @@ export function systemCalls(host: SystemCallHost): SystemCalls {
       if (end.signal.aborted) return;
       end.abort();
       for (const stop of ends) stop();
-      reports.close();
+      held.close();
     },
   };
 }
