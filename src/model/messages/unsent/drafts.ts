@@ -12,6 +12,7 @@ import { randomBytes } from '@/platform/random';
 import { parseMessageOptions } from '../message-options';
 import type { ReplyReference } from '../message-records';
 import { isPendingTextKey, openUnsent, pendingTextKey, readComposerTextRecovery } from './pending-text';
+import { WaitingWords, type Words } from './waiting-words';
 
 /** One chat as text: a contact by public key, or a group by id. */
 export type ChatTargetKey = `personal:${string}` | `group:${string}`;
@@ -98,13 +99,8 @@ function parseComposerDraft(draft: unknown): StoredDraft {
   return { v: 1, text, stamp, ...parseMessageOptions({ replyTo }), ...(words?.length && { words }) };
 }
 
-const without = (gone: Words, words: Words): Words => words.filter(each => !gone.includes(each));
-
 const isTextList = (value: unknown): value is string[] =>
   Array.isArray(value) && value.every(text => typeof text === 'string');
-
-/** Words that were written beside the chat. The same may be written twice: each is an entry of its own. */
-type Words = readonly { readonly text: string }[];
 
 /** What the store knows of one chat beside what is stored. */
 class ChatState {
@@ -115,16 +111,9 @@ class ChatState {
   readonly accepted = new Map<string, () => boolean>();
   readonly removed = createListeners();
   readonly sent = createListeners<[stamp: string]>();
-  readonly left = createListeners();
   readonly answered = createListeners();
   reply: ReplyReference | undefined;
-  words: Words = [];
-  /** The first of them, which the composer has: they stay here until its text is stored. */
-  taken: Words = [];
-  /** Those that still have their place, by what holds them. */
-  readonly held = new Map<object, string>();
-  /** The words that an earlier run of the app has stored are among these. */
-  hasStoredWords = false;
+  readonly words = new WaitingWords();
 
   constructor(readonly key: string) {}
 
@@ -137,10 +126,7 @@ class ChatState {
     this.accepted.clear();
     this.remembered = undefined;
     this.reply = undefined;
-    this.words = [];
-    this.taken = [];
-    this.held.clear();
-    this.hasStoredWords = false;
+    this.words.forgetAll();
   }
 }
 
@@ -187,11 +173,7 @@ export function createComposerDraftStore(
   async function read(chat: ChatState, check: () => Promise<Identity>): Promise<StoredDraft | undefined> {
     const stored = await storage.getItem(chat.key);
     const draft = openComposerDraft(stored, await check());
-    if (!chat.hasStoredWords) {
-      const earlier = (draft?.words ?? []).map(text => ({ text }));
-      chat.words = [...chat.taken, ...earlier, ...without(chat.taken, chat.words)];
-    }
-    chat.hasStoredWords = true;
+    chat.words.addStored(draft?.words ?? []);
     return draft;
   }
 
@@ -204,10 +186,7 @@ export function createComposerDraftStore(
   ): Promise<void> {
     const { key } = chat;
     const identity = await check();
-    const whole = parseComposerDraft({
-      ...draft,
-      words: [...without(taken, chat.words).map(({ text }) => text), ...chat.held.values()],
-    });
+    const whole = parseComposerDraft({ ...draft, words: chat.words.toStore(taken) });
     const text = encryptLocal(whole, identity, randomBytes);
     if (whole.text || whole.words) await storage.setItem(key, text);
     else await storage.removeItem(key);
@@ -227,7 +206,7 @@ export function createComposerDraftStore(
   function storeAround(address: DraftAddress, change = (draft: StoredDraft) => draft): void {
     run(address, async (chat, check) => {
       const draft = await read(chat, check);
-      if (draft || chat.words.length || chat.held.size) await write(chat, change(draft ?? NO_TEXT), check);
+      if (draft || chat.words.toStore().length) await write(chat, change(draft ?? NO_TEXT), check);
     }).catch(() => {});
   }
 
@@ -260,13 +239,12 @@ export function createComposerDraftStore(
       }),
 
     save(address, draft) {
-      const { taken } = chatAt(address);
+      const taken = chatAt(address).words.takenNow();
       return run(address, async (chat, check) => {
         // A damaged record gives way to what is typed now.
-        if (!chat.hasStoredWords) await read(chat, check).catch(() => {});
+        if (!chat.words.hasStored) await read(chat, check).catch(() => {});
         await write(chat, { ...draft, replyTo: chat.reply }, check, taken);
-        chat.words = without(taken, chat.words);
-        chat.taken = without(taken, chat.taken);
+        chat.words.settle(taken);
       });
     },
 
@@ -315,32 +293,17 @@ export function createComposerDraftStore(
     },
     watchReply: (address, changed) => chatAt(address).answered.add(changed),
     leaveWords(address, words) {
-      const chat = chatAt(address);
-      chat.words = [...chat.words, { text: words }];
-      chat.left.notify();
-      if (chat.words.length > chat.taken.length) storeAround(address);
+      if (chatAt(address).words.leave(words)) storeAround(address);
     },
     holdWords(address, words) {
-      const { held } = chatAt(address);
-      const place = {};
-      held.set(place, words);
+      const letGo = chatAt(address).words.hold(words);
       storeAround(address);
       return () => {
-        if (held.delete(place)) storeAround(address);
+        if (letGo()) storeAround(address);
       };
     },
-    takeWords(address, text) {
-      const chat = chatAt(address);
-      let length = text?.length ?? 0;
-      const words = without(chat.taken, chat.words).filter(each => {
-        const isFirst = !length;
-        length += each.text.length + 1;
-        return text === undefined || isFirst || length <= MESSAGE_TEXT_LIMIT;
-      });
-      chat.taken = [...chat.taken, ...words];
-      return words.map(each => each.text);
-    },
-    watchWords: (address, left) => chatAt(address).left.add(left),
+    takeWords: (address, text) => chatAt(address).words.take(text),
+    watchWords: (address, left) => chatAt(address).words.watch(left),
 
     remove(address, isDue = () => true) {
       if (!isDue()) return Promise.resolve();
