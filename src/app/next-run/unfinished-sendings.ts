@@ -7,7 +7,6 @@ import type { OpenChat } from '@/chat/open-chat';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { type NotePicked, type PickedForChat, pickedMediaSender, sendPicked, withAlbums } from '@/chat/send-picked';
 import { type NoteStory, publishLeft, type StoryNote } from '@/chat/stories/story-job';
-import { pendingAttachmentJobs, watchAttachmentJobs } from '@/core/storage/media/attachment-jobs';
 import { contactBook } from '@/model/contacts/contact-book';
 import { groupAudience, groupId } from '@/model/messages/groups/group-record';
 import type { AnyMessage } from '@/model/messages/message-records';
@@ -23,6 +22,7 @@ import {
   type SendingItem,
   without,
 } from './noted-sendings';
+import { createQueueWatch, queuedFor, type Sent } from './queued-files';
 
 export type SendingDesk = {
   /** Looks for what other apps have shared, and goes on with what is on its way. */
@@ -42,10 +42,6 @@ const RETRY_MS = 60_000;
 /** More would take a browser too long, and too much room. */
 const LARGEST_COPY = 100 * 2 ** 20;
 
-type Sent = { readonly item: SendingItem; readonly picked: PickedFile };
-/** What the queue has got for a chat, by the sending. On a phone the app may be drawn anew while that goes on: it must not get it twice. */
-const queued = new WeakMap<OpenChat, Map<string, readonly Sent[]>>();
-
 /**
  * Brings what other apps share into the chats that the user chooses, and keeps what is picked here until it is stored.
  * Everything is noted before it is done, and each message has its id from the beginning: whenever the app is killed, the next
@@ -56,7 +52,7 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
   const begun = new Set<string>();
   let sendings: readonly Sending[] = [];
   let isClosed = false;
-  const stops = new Set<() => void>();
+  const retries = new Set<ReturnType<typeof setTimeout>>();
 
   const change = async (next: (sendings: readonly Sending[]) => readonly Sending[]) => {
     sendings = await changeSendings(identity, next);
@@ -66,6 +62,11 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
     await change(without(gone));
     for (const { file } of gone) if (file) await discardPicked(file.uri);
   };
+
+  const queue = createQueueWatch({
+    left: items => void forget(items),
+    closed: sending => begun.delete(sending),
+  });
 
   async function begin(sending: Sending, chat: OpenChat): Promise<void> {
     const left = sending.items.filter(item => !isThere(chat, item, sending.since!));
@@ -92,37 +93,7 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
         keepsFiles: true,
       },
     );
-    follow(sending.id, chat, waiting);
-  }
-
-  /** Forgets what has left the queue: its message is stored, or the user has given it up. */
-  function follow(id: string, chat: OpenChat, sent: readonly Sent[]): void {
-    const waiting = new Set(sent);
-    const known = queued.get(chat) ?? new Map<string, readonly Sent[]>();
-    queued.set(chat, known.set(id, sent));
-    const check = () => {
-      if (isClosed) return stop();
-      if (chat.closed || chat.readOnly) {
-        // The profile was closed, or the group left: what is left may go elsewhere.
-        begun.delete(id);
-        known.delete(id);
-        return stop();
-      }
-      const jobs = new Set(pendingAttachmentJobs(chat).map(({ url }) => url));
-      const done = [...waiting].filter(({ picked }) => !jobs.has(picked.uri));
-      for (const each of done) waiting.delete(each);
-      if (done.length) void forget(done.map(({ item }) => item));
-      if (waiting.size) return;
-      known.delete(id);
-      stop();
-    };
-    const unwatch = watchAttachmentJobs(check);
-    const stop = () => {
-      unwatch();
-      stops.delete(stop);
-    };
-    stops.add(stop);
-    check();
+    queue.follow(sending.id, chat, waiting);
   }
 
   /** Gives what is noted, by what was picked; nothing where that isn't possible. */
@@ -155,7 +126,7 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
     const sent = await noteFiles({ id, to, since: sharedTime(), isPicked: true, options, audience }, picked);
     if (!sent) return;
     const addresses = new Map(sent.map(({ item, picked }) => [picked, item.file!.uri]));
-    return { addresses, follow: () => follow(id, chat, sent) };
+    return { addresses, follow: () => queue.follow(id, chat, sent) };
   }
 
   const storyNote = (sending: string, uri: string): StoryNote => ({
@@ -192,19 +163,18 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
         const chat = sending.to && chatOfTarget(targetOf(sending.to), hub);
         if (!chat || begun.has(sending.id) || !isReady(chat)) continue;
         begun.add(sending.id);
-        const sent = queued.get(chat)?.get(sending.id);
+        const sent = queuedFor(chat, sending.id);
         if (sent) {
-          follow(sending.id, chat, sent);
+          queue.follow(sending.id, chat, sent);
           continue;
         }
         begin(sending, chat).catch(() => {
           const timer = setTimeout(() => {
-            stops.delete(stop);
+            retries.delete(timer);
             begun.delete(sending.id);
             desk.deliver();
           }, RETRY_MS);
-          const stop = () => clearTimeout(timer);
-          stops.add(stop);
+          retries.add(timer);
         });
       }
     },
@@ -230,7 +200,8 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
     },
     close() {
       isClosed = true;
-      for (const stop of stops) stop();
+      queue.close();
+      for (const timer of retries) clearTimeout(timer);
     },
   };
   return desk;
