@@ -32,7 +32,7 @@ const identity = await signedInDevice();
 
 async function openChat(length: number): Promise<Conversation> {
   const chat = new Conversation(identity, makeIdentity(randomBytes).publicKey, 'vps-relay', hooks);
-  await chat.initialize();
+  await chat.load();
   const messages = Array.from({ length }, (_, number): ChatMessage => {
     return {
       id: idOf(number),
@@ -42,7 +42,7 @@ async function openChat(length: number): Promise<Conversation> {
       time: 1000 * number + 1,
     };
   });
-  await chat.serialize(() => chat.commit(messages));
+  await chat.serial(() => chat.commit(messages));
   chat.server = { send: async () => ({ ok: true }), close: nothing } as unknown as ServerClient;
   return chat;
 }

@@ -24,12 +24,12 @@ const hooks = {
 /** A chat of 1,000 messages. */
 async function openChat(own: Identity, { publicKey }: Identity): Promise<Conversation> {
   const chat = new Conversation(own, publicKey, 'vps-relay', hooks);
-  await chat.initialize();
+  await chat.load();
   const messages = Array.from({ length: 1000 }, (_, number): ChatMessage => {
     const id = idOf(number + 1);
     return { id, from: 'peer', text: `Сообщение ${number}`, status: 'delivered', time: 1000 * number + 1 };
   });
-  await chat.serialize(() => chat.commit(messages));
+  await chat.serial(() => chat.commit(messages));
   return chat;
 }
 

@@ -143,7 +143,7 @@ export type FileServer = ReturnType<typeof newFileServer>;
 /** Starts the app on the present device, with the chat connected. */
 export async function startChat(server: FileServer, hooks: Parameters<typeof newChat>[1] = {}) {
   const started = await newChat(server.friend, hooks);
-  await started.chat.initialize();
+  await started.chat.load();
   started.chat.server = server as unknown as ServerClient;
   // Its transfers would keep the places of the next test.
   onTestFinished(() => started.chat.close());

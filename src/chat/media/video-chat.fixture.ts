@@ -122,7 +122,7 @@ export type VideoServer = ReturnType<typeof videoServer>;
 /** Starts the app on the present device, with the chat connected. */
 export async function startVideoChat(server: VideoServer, device: VideoDevice) {
   const started = await newChat(server.friend, { mediaV2: () => device.runtime });
-  await started.chat.initialize();
+  await started.chat.load();
   started.chat.server = server as unknown as ServerClient;
   return started;
 }

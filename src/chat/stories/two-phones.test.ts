@@ -205,7 +205,7 @@ test('a status of the time when they were messages moves to the server, and leav
   }
   const received = { id: other.story.id, from: 'peer', text: '', status: 'delivered', time: 1 } as const;
   const old = { ...received, attachment: other.meta, statusStory: other.story };
-  await chats[0].serialize(() => chats[0].commit([old]));
+  await chats[0].serial(() => chats[0].commit([old]));
   const statuses = () => chats[0].pendingWork().storiesAndCovers.length;
   expect(statuses()).toBe(2);
 

@@ -32,7 +32,7 @@ test.each(['killed', 'one failure'] as const)('nothing stays of a cleared chat: 
   const friend = newFriend();
   const { chat: first, identity } = await startChat(newServer(friend));
   await attachmentBlobs.set(`file:${identity.publicKey}:${friend.key}:peer:${picture.id}:0`, 'part');
-  await first.serialize(() => first.commit([letter, picture, leaving, location]));
+  await first.serial(() => first.commit([letter, picture, leaving, location]));
   first.close();
 
   const isOnDisk = (words: string) => [...device.disk.values()].some(stored => stored.includes(words));

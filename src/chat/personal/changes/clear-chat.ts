@@ -10,7 +10,7 @@ export async function clearChat(chat: Conversation): Promise<number> {
   chat.departures.clear();
   chat.publishMessages();
   await chat.unsavedTexts.clear();
-  const clearedAt = await chat.serialize(async () => {
+  const clearedAt = await chat.serial(async () => {
     await chat.locations.stopRunningLocations(chat.messages);
     const { secureDownloads, awaitedVideos } = chat.pendingWork();
     await confirmWithoutFiles(chat.receipts, [...secureDownloads, ...awaitedVideos]);

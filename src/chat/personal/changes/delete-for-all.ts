@@ -17,7 +17,7 @@ export async function deleteMessagesForAll(chat: Conversation, refs: readonly Hi
   const { departures, deletions, locations } = chat;
   const road = await chooseRoad(chat);
   chat.assertOpen();
-  const messages = await chat.serialize(async () => {
+  const messages = await chat.serial(async () => {
     const own = await findDeletable(chat, refs);
     await locations.stopRunningLocations(own);
     await storeCommands(chat, road, own);

@@ -16,7 +16,7 @@ export async function deleteMessages(
 ): Promise<void> {
   const refs = await chat.departures.discard(given, id => chat.unsavedTexts.forget(id));
   if (scope === 'all') return deleteMessagesForAll(chat, refs);
-  await chat.serialize(() => deleteHere(chat, findMessages(chat, refs)));
+  await chat.serial(() => deleteHere(chat, findMessages(chat, refs)));
   chat.outbox.sendDue();
   chat.locations.flushLocations().catch(() => {});
 }

@@ -32,7 +32,7 @@ async function startWithMessages(server: Server, messages: readonly ChatMessage[
   for (const { id } of [delivered, queued]) {
     await attachmentBlobs.set(`file:${identity.publicKey}:${friend.key}:me:${id}:0`, 'part');
   }
-  await chat.serialize(() => chat.commit(messages));
+  await chat.serial(() => chat.commit(messages));
   return started;
 }
 
@@ -122,6 +122,6 @@ test('only own messages are deleted for both, and again without harm', async () 
   await chat.deletions.flush();
   expect(deletionsOf(started, queued)).toHaveLength(1);
   // A copy from elsewhere, as an import brings it, changes nothing.
-  await chat.serialize(() => chat.commit([queued]));
+  await chat.serial(() => chat.commit([queued]));
   expect(shown.messages.map(({ id }) => id)).toEqual([other.id]);
 });

@@ -65,7 +65,7 @@ export class ConversationDeletions {
     const messages = chat.deletedMessages.list();
     if (this.isWiped && !messages.length) return;
     await removeContent(chat, messages);
-    await chat.serialize(() => chat.commit([]));
+    await chat.serial(() => chat.commit([]));
     chat.deletedMessages.forget(messages);
     this.isWiped = true;
   }

@@ -48,7 +48,7 @@ export type Started = Awaited<ReturnType<typeof startChat>>;
 /** Starts the app on the present device, with the chat connected. */
 export async function startChat(server: Server) {
   const { chat, shown, identity } = await newChat(server.friend);
-  await chat.initialize();
+  await chat.load();
   chat.server = server as unknown as ServerClient;
   const received = () => server.packets(identity.publicKey);
   return { chat, shown, identity, received, server, friend: server.friend };

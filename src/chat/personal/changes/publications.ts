@@ -72,7 +72,7 @@ export class Publications {
     const { chat } = this;
     if (!statusStory) return false;
     if (await this.storyDeleted('me', statusStory.id)) {
-      await chat.serialize(() => chat.commit([]));
+      await chat.serial(() => chat.commit([]));
       return true;
     }
     if (!hasStoryEnded(statusStory)) return false;
@@ -105,7 +105,7 @@ export class Publications {
     const road = await chooseRoad(chat);
     chat.assertOpen();
     const story = parseStatusStory(statusStory);
-    await chat.serialize(async () => {
+    await chat.serial(async () => {
       const files = chat
         .pendingWork()
         .storiesAndCovers.filter(({ from, statusStory }) => from === 'me' && statusStory?.id === story.id)

@@ -45,7 +45,7 @@ export class OwnReactions {
     const endPreview = unsaved.begin(nameOf(message), reaction);
     chat.publishMessages();
     try {
-      await chat.serialize(() => setOwnReaction(chat, requireMessage(chat, message), reaction));
+      await chat.serial(() => setOwnReaction(chat, requireMessage(chat, message), reaction));
     } finally {
       endPreview();
       chat.publishMessages();
@@ -86,7 +86,7 @@ async function sendReaction(chat: ChatCore, message: ChatMessage): Promise<void>
   };
   try {
     await chat.transmit({ ...chat.packet('reaction', { messageId: message.id, author, emoji }, id), time });
-    await chat.serialize(async () => {
+    await chat.serial(async () => {
       const present = waiting();
       if (present) await chat.commit([{ ...present, reactions: { ...present.reactions, me: { emoji, time, id } } }]);
     });

@@ -27,7 +27,7 @@ test('every read message is told of once, and one refused receipt holds back no 
       ...(number % 100 === 1 && { attachment: { ...attachment, delivery: { v: 1 } }, mediaDownload: 'pending' }),
     }),
   );
-  await chat.serialize(() => chat.commit([...messages, text(300)]));
+  await chat.serial(() => chat.commit([...messages, text(300)]));
   const ids = messages.map(({ id }) => id);
   let isRefused = false;
   server.refuses = () => {
@@ -55,7 +55,7 @@ test.each(['killed', 'one failure'] as const)(
     const friend = newFriend();
     const first = await startChat(newServer(friend));
     const message = text(1, { from: 'peer' });
-    await first.chat.serialize(() => first.chat.commit([message, text(2)]));
+    await first.chat.serial(() => first.chat.commit([message, text(2)]));
     first.chat.close();
     const inTheEnd = await cutAtEachWrite(
       kind,
@@ -83,7 +83,7 @@ test.each(['killed', 'one failure'] as const)(
 test('a reaction that fails holds back no other', async () => {
   const server = newServer();
   const { chat, received } = await startChat(server);
-  await chat.serialize(() => chat.commit([text(1), text(2)]));
+  await chat.serial(() => chat.commit([text(1), text(2)]));
   server.refuses = () => {
     throw new Error('Not this one');
   };

@@ -19,7 +19,7 @@ export class ConversationReads {
   async markRead(ids: readonly string[]): Promise<void> {
     const { chat } = this;
     if (chat.closed) return;
-    await chat.serialize(async () => {
+    await chat.serial(async () => {
       const readAt = Date.now();
       const seen = [...new Set(ids)].flatMap(id => findMessage(chat.messages, { id, from: 'peer' }) ?? []);
       const news = seen.filter(message => !message.deleted && !message.readAt);
@@ -62,7 +62,7 @@ async function sendReceipt(chat: ChatCore, reads: readonly ChatMessage[]): Promi
     ? { messageId: packetId, status: 'read', previewReadIds: ids }
     : { messageId: ids[0], messageIds: ids, status: 'read' };
   await chat.transmit(chat.packet('receipt', receipt, packetId));
-  await chat.serialize(() => {
+  await chat.serial(() => {
     const told = ids.flatMap(id => findMessage(chat.messages, { id, from: 'peer' }) ?? []);
     return chat.commit(told.map(message => ({ ...message, readReceiptSent: true })));
   });

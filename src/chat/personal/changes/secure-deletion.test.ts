@@ -22,7 +22,7 @@ beforeEach(async () => {
 test('in a secure chat a deletion for both leaves by the secure road, also after a restart', async () => {
   const server = newServer();
   const { chat } = await startChat(server);
-  await chat.serialize(() => chat.commit([text(1, { status: 'delivered' })]));
+  await chat.serial(() => chat.commit([text(1, { status: 'delivered' })]));
   delete chat.server;
   await chat.deleteMessages([text(1)], 'all');
   chat.close();

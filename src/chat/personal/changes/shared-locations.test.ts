@@ -190,7 +190,7 @@ test('a location of the friend ends with their stop, in whatever order and how o
     expect(inbox).toEqual([]);
     expect(shown.messages[0]!.location).toMatchObject({ stoppedAt: expect.any(Number) });
     // What an import brings of before doesn't start it again.
-    await chat.serialize(() => chat.commit([{ ...shown.messages[0]!, location }]));
+    await chat.serial(() => chat.commit([{ ...shown.messages[0]!, location }]));
     expect(shown.messages[0]!.location).toMatchObject({ stoppedAt: expect.any(Number) });
     chat.close();
   }

@@ -93,7 +93,7 @@ export class LiveLocations {
     this.sharedHere = new Set([...this.sharedHere, id]);
     await storeMessage(chat, message);
     onId?.(id);
-    await chat.serialize(() => this.stopRunningLocations(chat.messages.filter(other => other.id !== id)));
+    await chat.serial(() => this.stopRunningLocations(chat.messages.filter(other => other.id !== id)));
     this.flushLocations().catch(() => {});
     await chat.retry(id);
     return id;
@@ -103,7 +103,7 @@ export class LiveLocations {
   async updateLocation(id: string, point: GeoPoint): Promise<void> {
     const { chat } = this;
     const position = parseGeoPoint(point);
-    await chat.serialize(async () => {
+    await chat.serial(async () => {
       const message = findMessage(chat.messages, { id, from: 'me' });
       const location = message?.location;
       if (!message || !location || !locationActive(location)) return;
@@ -160,7 +160,7 @@ export class LiveLocations {
 
   /** Nobody in this chat follows the user any more. */
   async stopAll(): Promise<void> {
-    await this.chat.serialize(() => this.stopRunningLocations(this.chat.messages));
+    await this.chat.serial(() => this.stopRunningLocations(this.chat.messages));
     this.flushLocations().catch(() => {});
   }
 
@@ -277,7 +277,7 @@ export class LiveLocations {
   /** Takes the stops of this run over into the history, which knows them by their marks. */
   private async storeLocationStops(): Promise<void> {
     const { chat, immediateLocationStops, persistedLocationStops } = this;
-    await chat.serialize(async () => {
+    await chat.serial(async () => {
       const marked = [...immediateLocationStops.keys()].filter(id =>
         persistedLocationStops.has(locationStopKey(chat.historyKey, { id, from: 'me' })),
       );
@@ -337,7 +337,7 @@ async function sendChange(chat: ChatCore, message: ChatMessage): Promise<void> {
       await chat.transmit({ ...chat.packet('location', data, id), time });
       await markLocationStopSent(chat, message, change);
     }
-    await chat.serialize(async () => {
+    await chat.serial(async () => {
       const present = waiting();
       if (!present) return;
       const { locationPending: _, ...settled } = present;

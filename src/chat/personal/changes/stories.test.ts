@@ -33,7 +33,7 @@ test.each(['killed', 'one failure'] as const)('an own status is deleted for both
   const friend = newFriend();
   const first = await startChat(newServer(friend));
   const message = status(1, Date.now());
-  await first.chat.serialize(() => first.chat.commit([message, text(2)]));
+  await first.chat.serial(() => first.chat.commit([message, text(2)]));
   first.chat.close();
   const left = await cutAtEachWrite(
     kind,
@@ -61,7 +61,7 @@ test('of a status that the friend has deleted nothing stays', async () => {
   const { chat, identity, friend } = await startChat(server);
   const message = status(1, Date.now(), { from: 'peer' });
   await attachmentBlobs.set(`file:${identity.publicKey}:${friend.key}:peer:${message.id}:0`, 'part');
-  await chat.serialize(() => chat.commit([message]));
+  await chat.serial(() => chat.commit([message]));
   const deletion = { messageId: idOf(5), storyDeletion: message.statusStory };
   await receivePacket(chat, friend.packet(identity.publicKey, 'receipt', deletion, idOf(5)));
   await chat.deletions.flush();
@@ -82,7 +82,7 @@ test('what has ended or was replaced goes, and the rest is sent again one by one
   ];
   const [older, newer] = [cover(3, { from: 'peer' }), cover(4, { from: 'peer' })];
   const own = cover(5, { status: 'pending' });
-  await chat.serialize(() => chat.commit([ended, running, older, newer, own]));
+  await chat.serial(() => chat.commit([ended, running, older, newer, own]));
 
   await chat.publications.flushSpecialMessages();
   await chat.publications.flushSpecialMessages();

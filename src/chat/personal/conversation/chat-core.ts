@@ -25,7 +25,7 @@ export type ChatCore = {
   assertSending(signal?: AbortSignal): void;
   historySignal(): AbortSignal;
 
-  serialize<Result>(operation: () => Promise<Result> | Result): Promise<Result>;
+  serial<Result>(operation: () => Promise<Result> | Result): Promise<Result>;
   commit(changed: readonly ChatMessage[], guard?: () => void): Promise<void>;
   changeMessage(ref: HistoryRef, change: (message: ChatMessage) => ChatMessage | undefined): Promise<void>;
   publishMessages(): void;

@@ -113,8 +113,6 @@ export class Conversation implements OpenChat {
   readonly places = new OutgoingPlaces(this, this.departures, this.outbox);
   readonly unsavedTexts = new UnsavedTexts(this, this.departures, this.places, this.outbox);
 
-  readonly deletedMessages = new DeletedMessages();
-
   readonly calls = new ConversationCalls(this);
   readonly reads = new ConversationReads(this);
   readonly reactions = new OwnReactions(this);
@@ -132,6 +130,7 @@ export class Conversation implements OpenChat {
   readonly locations = new LiveLocations(this);
   readonly letters = new OutgoingLetters(this);
   readonly publications = new Publications(this);
+  readonly deletedMessages = new DeletedMessages();
   readonly deletions = new ConversationDeletions(this, this.departures);
   readonly announceProfile = profileAnnouncer(this);
 

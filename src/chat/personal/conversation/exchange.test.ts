@@ -26,7 +26,7 @@ async function openChat(owner: TestPerson, peer: TestPerson, epoch: string, cont
   }
   await setPairState(owner.key, peer.key, { epoch, active: true, cleaned: true });
   const { chat, shown } = await newChat({ key: peer.key } as never);
-  await chat.initialize();
+  await chat.load();
   return { chat, shown, copyOfDevice, connect: () => chat.connectServer(server.url) };
 }
 

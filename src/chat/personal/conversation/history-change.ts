@@ -7,7 +7,7 @@ const CLOSED = 'Диалог закрыт.';
 
 export const historyChangeOperations = {
   /** Runs `operation` when every earlier one has settled. Whoever makes new messages of the present ones does it inside. */
-  serialize<Result>(this: Conversation, operation: () => Promise<Result> | Result): Promise<Result> {
+  serial<Result>(this: Conversation, operation: () => Promise<Result> | Result): Promise<Result> {
     return this.operations.run('', () => {
       this.assertOpen();
       return operation();
@@ -36,7 +36,7 @@ export const historyChangeOperations = {
 
   /**
    * Stores new and changed messages (a deleted one is its tombstone) and shows them. `commit([])` takes in what marks beside
-   * the history say. Called inside `serialize`. `guard` runs between the steps: what it throws ends the commit.
+   * the history say. Called inside `serial`. `guard` runs between the steps: what it throws ends the commit.
    */
   async commit(this: Conversation, changed: readonly ChatMessage[], guard?: () => void): Promise<void> {
     const check = () => {
@@ -57,7 +57,7 @@ export const historyChangeOperations = {
     ref: HistoryRef,
     change: (message: ChatMessage) => ChatMessage | undefined,
   ): Promise<void> {
-    return this.serialize(async () => {
+    return this.serial(async () => {
       const message = findMessage(this.messages, ref);
       const changed = message && !message.deleted && change(message);
       if (changed) await this.commit([changed]);

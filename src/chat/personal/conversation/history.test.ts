@@ -34,11 +34,11 @@ test('a chat shows what is stored, with the messages of older connections, and n
   await saveHistoryDeletions(keyValueStore, relay, identity, [{ id: idOf(5), from: 'me' }], randomBytes);
 
   const { chat, shown } = await newChat(friend);
-  await chat.initialize();
+  await chat.load();
   expect(numbers(shown.messages)).toEqual([1, 2, 4]);
   expect(shown.messages[1]!.text).toBe('Text 2');
   // A copy of the deleted message that comes later changes nothing.
-  await chat.serialize(() => chat.commit([text(6), text(7)]));
+  await chat.serial(() => chat.commit([text(6), text(7)]));
   expect(numbers(shown.messages)).toEqual([1, 2, 4, 7]);
   chat.close();
 
@@ -47,20 +47,20 @@ test('a chat shows what is stored, with the messages of older connections, and n
     writes++;
   };
   const again = await newChat(friend);
-  await again.chat.initialize();
+  await again.chat.load();
   expect(again.shown.messages).toEqual(shown.messages);
   expect(writes).toBe(0);
 });
 
 test('what could not be stored is not shown, and the next change finds everything as it was', async () => {
   const { chat, shown } = await newChat();
-  await chat.initialize();
-  await chat.serialize(() => chat.commit([text(1)]));
+  await chat.load();
+  await chat.serial(() => chat.commit([text(1)]));
   keyValueStore.beforeWrite = () => {
     throw new Error('The disk is full');
   };
-  const failed = chat.serialize(() => chat.commit([text(2)]));
-  const next = chat.serialize(() => {
+  const failed = chat.serial(() => chat.commit([text(2)]));
+  const next = chat.serial(() => {
     keyValueStore.beforeWrite = undefined;
     return chat.commit([text(3)]);
   });
@@ -71,10 +71,10 @@ test('what could not be stored is not shown, and the next change finds everythin
 
 test('a chat that closes in the middle stores nothing half, shows nothing more and lets nobody in', async () => {
   const { chat, friend, shown, identity } = await newChat();
-  await chat.initialize();
+  await chat.load();
   const signal = chat.historySignal();
-  const running = chat.serialize(() => chat.commit([text(1)]));
-  const waiting = chat.serialize(() => chat.commit([text(2)]));
+  const running = chat.serial(() => chat.commit([text(1)]));
+  const waiting = chat.serial(() => chat.commit([text(2)]));
   const results = Promise.allSettled([running, waiting]);
   await Promise.resolve();
   expect(secureChatEndpoint(identity.publicKey, chat.secureTarget)).toBeDefined();
@@ -84,22 +84,22 @@ test('a chat that closes in the middle stores nothing half, shows nothing more a
   for (const result of await results) expect(result).toMatchObject({ reason: { message: CLOSED } });
   expect(shown.messages).toEqual([]);
   expect(() => chat.reserveOutgoing('text')).toThrow(CLOSED);
-  await expect(chat.initialize()).rejects.toThrow(CLOSED);
+  await expect(chat.load()).rejects.toThrow(CLOSED);
 
   const again = await newChat(friend);
-  await again.chat.initialize();
+  await again.chat.load();
   expect(again.shown.messages).toEqual([]);
 });
 
 test('a chat ends with its profile and with its pairing', async () => {
   const { chat, friend, identity } = await newChat();
-  await chat.initialize();
+  await chat.load();
   const { historyKey } = identity;
   identity.historyKey = 'f'.repeat(64);
-  await expect(chat.serialize(() => chat.commit([text(1)]))).rejects.toThrow('Профиль изменился.');
+  await expect(chat.serial(() => chat.commit([text(1)]))).rejects.toThrow('Профиль изменился.');
   identity.historyKey = historyKey;
   await setPairState(identity.publicKey, friend.key, { epoch: idOf(1), active: true, cleaned: true });
-  await expect(chat.serialize(() => chat.commit([text(1)]))).rejects.toThrow('Контакт удалён.');
+  await expect(chat.serial(() => chat.commit([text(1)]))).rejects.toThrow('Контакт удалён.');
   expect(await socialLetterStorage.get(chat.historyKey)).toBeNull();
 });
 
@@ -146,8 +146,8 @@ test.each<[string, Partial<ChatMessage>, 'published' | typeof failure, Partial<C
   ],
 ])('a secure message that was %s', async (_name, before, event, after) => {
   const { chat, identity } = await newChat();
-  await chat.initialize();
-  await chat.serialize(() => chat.commit([text(1, { ...secure, ...before })]));
+  await chat.load();
+  await chat.serial(() => chat.commit([text(1, { ...secure, ...before })]));
   const stored = chat.messages;
   const endpoint = secureChatEndpoint(identity.publicKey, chat.secureTarget)!;
   const told = event === 'published' ? endpoint.published!(idOf(1), 1, () => {}) : endpoint.failed!(event, () => {});

@@ -16,8 +16,8 @@ import type { Conversation } from './conversation';
 
 export const loadingOperations = {
   /** Loads and shows the history, and takes the chat's secure messages from then on. After a failure it may be tried again. */
-  async initialize(this: Conversation): Promise<void> {
-    await this.serialize(() => loadMessages(this));
+  async load(this: Conversation): Promise<void> {
+    await this.serial(() => loadMessages(this));
     const unsaved = await this.unsavedTexts.read();
     if (unsaved !== null) await this.unsavedTexts.restore(unsaved, await readDeletedNames(this));
     this.assertOpen();

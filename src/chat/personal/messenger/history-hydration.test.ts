@@ -72,7 +72,7 @@ test('the chat that somebody opens does not wait for the others', async () => {
   release();
   finish();
   await pass;
-  expect(opened.initialize).toHaveBeenCalledOnce();
+  expect(opened.load).toHaveBeenCalledOnce();
 });
 
 test.each<[string, (hub: Awaited<ReturnType<typeof startedHub>>, peer: string) => void]>([

@@ -119,7 +119,7 @@ export class HistoryHydration {
       !hub.closed && hub.identity === identity && hub.dialogs.get(peer) === dialog && !hub.blocked.has(peer);
     const assertPaired = () => assertPairWritable(identity!.publicKey, peer, pairEpoch);
     try {
-      await conversation.initialize();
+      await conversation.load();
       if (!isCurrent()) return conversation.close();
       assertPaired();
       if (hub.seen.readAt(peer) === undefined) {

@@ -40,7 +40,7 @@ export function addDialog(
   { load = async () => {}, ...more }: Partial<Dialog> & { load?: () => Promise<void>; contact?: Contact } = {},
 ) {
   const conversation = {
-    initialize: vi.fn(load),
+    load: vi.fn(load),
     connectServer: vi.fn(async () => {}),
     close: vi.fn(),
     closeAndWait: vi.fn(async () => {}),

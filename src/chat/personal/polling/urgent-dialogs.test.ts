@@ -88,7 +88,7 @@ const isWoken = (hub: Messenger) => {
 
 const failsToLoad = async (hub: Messenger, [anna]: string[]) => {
   const dialog = hub.dialogs.get(anna!)!;
-  vi.spyOn(dialog.conversation, 'initialize').mockRejectedValueOnce(new Error('Damaged'));
+  vi.spyOn(dialog.conversation, 'load').mockRejectedValueOnce(new Error('Damaged'));
   await expect(hub.histories.initializeDialog(dialog)).rejects.toThrow();
 };
 

@@ -5,7 +5,7 @@ import type { ChatCore } from '../conversation/chat-core';
 
 /** The relay has taken an own message. `guard` fails once that is no concern of this chat any more. */
 export function publishedSecure(chat: ChatCore, id: string, guard: () => void = () => {}): Promise<void> {
-  return chat.serialize(async () => {
+  return chat.serial(async () => {
     guard();
     const message = findMessage(chat.messages, { id, from: 'me' });
     if (!message || message.deleted) return publishEnvelope(chat, id, guard);
@@ -27,7 +27,7 @@ export async function failedSecure(
   guard: () => void = () => {},
 ): Promise<void> {
   const { id, room, device, reason } = failure;
-  await chat.serialize(async () => {
+  await chat.serial(async () => {
     guard();
     const message = findMessage(chat.messages, { id, from: 'me' });
     if (!message || message.deleted) {

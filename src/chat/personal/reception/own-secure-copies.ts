@@ -65,7 +65,7 @@ async function archiveMessage(
     ...(!published && { securePending: true }),
     ...(secureMedia && { secureMedia, mediaDownload: 'pending' }),
   };
-  await chat.serialize(async () => {
+  await chat.serial(async () => {
     const held = findMessage(chat.messages, message);
     if (!held) {
       if (recording) await saveVoice(chat.identity, chat.peer, 'me', id, recording);
@@ -140,7 +140,7 @@ async function archiveReceipt(
   if (content.kind === 'deletion') {
     await applyDeletion(chat, content.ids, 'me');
   } else if (content.kind === 'receipt' && content.read) {
-    await chat.serialize(() => markReadElsewhere(chat, content, payload.time));
+    await chat.serial(() => markReadElsewhere(chat, content, payload.time));
   }
 }
 

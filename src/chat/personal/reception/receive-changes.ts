@@ -14,7 +14,7 @@ import { RefusedContentError } from './refused-content';
 /** Moves or stops a live location of the peer. False when its message has yet to come. */
 export async function receiveLocation(chat: Conversation, update: LocationUpdate): Promise<boolean> {
   const ref: HistoryRef = { id: update.messageId, from: 'peer' };
-  const isHandled = await chat.serialize(async () => {
+  const isHandled = await chat.serial(async () => {
     const message = findMessage(chat.messages, ref);
     if (!message) return isDeletedHere(chat, ref);
     if (message.deleted || !message.location) return true;
@@ -34,7 +34,7 @@ export async function receiveReaction(
   if (!isIntegerWithin(time, 1, sharedTime() + CLOCK_TOLERANCE_MS))
     throw new RefusedContentError('Неверное время реакции.');
   const ref: HistoryRef = { id: messageId, from: author === chat.identity.publicKey ? 'me' : 'peer' };
-  return chat.serialize(async () => {
+  return chat.serial(async () => {
     const message = findMessage(chat.messages, ref);
     if (!message) return isDeletedHere(chat, ref);
     const held = message.reactions?.peer;

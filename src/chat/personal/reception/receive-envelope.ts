@@ -80,7 +80,7 @@ async function storeLetter(
     const takesBatches = attachment.parts > 1 && (await givesPairs(chat, id, attachment));
     await downloadFile(chat, packet, attachment, { takesBatches, isKeptClosed: true });
   }
-  await chat.serialize(async () => {
+  await chat.serial(async () => {
     if (voice) await saveVoice(identity, peer, 'peer', id, voice);
     await saveSocialLetter(identity, letter);
   });

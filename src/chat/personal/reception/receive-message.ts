@@ -72,7 +72,7 @@ async function isOutdated(
 }
 
 function discard(chat: ChatCore, id: string): Promise<void> {
-  return chat.serialize(async () => {
+  return chat.serial(async () => {
     const { historyKey, identity, peer } = chat;
     await saveHistoryDeletions(keyValueStore, historyKey, identity, [{ id, from: 'peer' }], randomBytes);
     await chat.commit([]);
@@ -91,7 +91,7 @@ async function store(
   const isWanted = async () => !findMessage(chat.messages, message) && !(await isDeletedHere(chat, message));
   // Not in the chain: a file takes its time, and the chat goes on.
   if (attachment && (await isWanted())) await downloadFile(chat, packet, attachment);
-  return chat.serialize(async () => {
+  return chat.serial(async () => {
     if (findMessage(chat.messages, message)) return false;
     if (recording && (await isWanted())) await storeRecording(chat, message.id, recording);
     await chat.commit([message]);

@@ -20,7 +20,7 @@ beforeEach(async () => {
 
 async function start(...messages: ChatMessage[]) {
   const started = await startChat(newServer(friend));
-  await started.chat.serialize(() => started.chat.commit(messages));
+  await started.chat.serial(() => started.chat.commit(messages));
   return { ...started, receive: receiver(started) };
 }
 

@@ -39,7 +39,7 @@ export async function applyDeletion(
 ): Promise<void> {
   const { identity, historyKey } = chat;
   const refs = ids.map((id): HistoryRef => ({ id, from }));
-  await chat.serialize(async () => {
+  await chat.serial(async () => {
     const named = refs.map(ref => findMessage(chat.messages, ref));
     if (named.some(message => message?.statusStory || message?.profileCover)) {
       throw new RefusedContentError('Для этой публикации используется отдельное удаление.');
@@ -55,7 +55,7 @@ export async function applyDeletion(
 
 function deleteStory(chat: ChatCore, story: StatusStory): Promise<void> {
   const { identity } = chat;
-  return chat.serialize(async () => {
+  return chat.serial(async () => {
     await socialLetterStorage.changeRevocation(storyDeletionKey(chat.historyKey, 'peer', story.id), stored => {
       return stored ?? encryptLocal({ story }, identity, randomBytes);
     });
@@ -65,7 +65,7 @@ function deleteStory(chat: ChatCore, story: StatusStory): Promise<void> {
 
 async function confirmDelivery(chat: Conversation, receipt: ParsedReceipt): Promise<void> {
   const confirmed = receipt.ids.filter(id => !receipt.previewIds?.includes(id));
-  const others = await chat.serialize(() => confirmMessages(chat, receipt, confirmed));
+  const others = await chat.serial(() => confirmMessages(chat, receipt, confirmed));
   chat.outgoingVideos.finishDeliveredVideos();
   if (others.length) await confirmEnvelopes(chat, others);
   const whole = confirmed.filter(id => !chat.outbox.isConfirmedEarly(id));

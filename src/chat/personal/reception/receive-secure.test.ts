@@ -42,7 +42,7 @@ async function start(...messages: ChatMessage[]) {
   const relay = vi.fn<(path: string) => Promise<unknown>>();
   const server = Object.assign(newServer(friend), { secureMessagingRequest: relay });
   const { chat, identity, received, shown } = await startChat(server);
-  await chat.serialize(() => chat.commit(messages));
+  await chat.serial(() => chat.commit(messages));
   const receive = (type: string, data: object, id = idOf(1), changes: Partial<SecureReceivedMessage> = {}) =>
     secureChatEndpoint(identity.publicKey, chat.secureTarget)!.receive({
       ...{ id, room, sender: changes.own ? identity.publicKey : friend.key, senderDevice: phone },

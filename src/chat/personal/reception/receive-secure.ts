@@ -146,7 +146,7 @@ async function storeFileMessage(
     ...source,
     mediaDownload: 'pending',
   };
-  const stored = await chat.serialize(async () => {
+  const stored = await chat.serial(async () => {
     const held = findMessage(chat.messages, message);
     if (!held) await chat.commit([message]);
     // The peer began to send it before the chat was secure, and goes on here.

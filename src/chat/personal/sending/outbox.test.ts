@@ -172,7 +172,7 @@ test('a live location leaves as it was when it was shared', async () => {
   );
   const location = { ...locationInitial, latitude: 2, sequence: locationInitial.sequence + 1 };
   const message = text(1, { status: 'pending', time: now, location, locationInitial });
-  await chat.serialize(() => chat.commit([message]));
+  await chat.serial(() => chat.commit([message]));
   await chat.retry(message.id);
   expect(received()).toMatchObject([{ id: message.id, time: now, data: { location: locationInitial } }]);
 });
@@ -181,7 +181,7 @@ test('a status that has ended before it could leave is deleted instead', async (
   const { chat, received } = await startChat(newServer());
   const createdAt = Date.now() - 86_400_000;
   const statusStory = { id: idOf(2), createdAt, expiresAt: createdAt + 86_400_000 };
-  await chat.serialize(() => chat.commit([text(1, { status: 'pending', time: createdAt, statusStory })]));
+  await chat.serial(() => chat.commit([text(1, { status: 'pending', time: createdAt, statusStory })]));
   await chat.retry(idOf(1));
   expect(chat.messages).toMatchObject([{ deleted: true }]);
   expect(received()).toEqual([]);

@@ -90,7 +90,7 @@ export class Outbox {
         throw failure;
       });
       chat.assertSending(signal);
-      await chat.serialize(async () => {
+      await chat.serial(async () => {
         // The receipt may have been faster.
         const sent = this.find(id);
         const isConfirmed = this.earlyReceipts.delete(id) || isDelivered;

@@ -44,7 +44,7 @@ function newServer(owner: string, session = {}) {
 
 async function startChat(session?: object) {
   const { chat, identity } = await newChat(friend);
-  await chat.initialize();
+  await chat.load();
   const server = newServer(identity.publicKey, session);
   const connect = (to = server) => {
     chat.server = to as unknown as ServerClient;

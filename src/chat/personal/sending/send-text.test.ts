@@ -150,7 +150,7 @@ test.each(['{}', JSON.stringify([{ binding: 'vps-relay:', row: text(1, { from: '
   async record => {
     const { chat, shown } = await newChat();
     device.disk.set(chat.unsavedTexts.key, record);
-    await chat.initialize();
+    await chat.load();
     const failure = 'Не удалось прочитать черновик. Сохранённые данные не удалены.';
     expect([shown.messages, shown.errors]).toEqual([[], [failure]]);
     expect(device.disk.get(chat.unsavedTexts.key)).toBe(record);

@@ -21,7 +21,7 @@ export async function storeMessage(
 ): Promise<void> {
   const audience = await prepareSecureChat(chat.identity.publicKey, chat.secureTarget);
   const append = () =>
-    chat.serialize(async () => {
+    chat.serial(async () => {
       check();
       if (!findMessage(chat.messages, message)) await appendMessage(chat, withAudience(message, audience));
     });
@@ -37,7 +37,7 @@ export async function storeMessage(
   }
 }
 
-/** Puts a new own message into the history. Called inside `serialize`. */
+/** Puts a new own message into the history. Called inside `serial`. */
 export async function appendMessage(chat: ChatCore, message: ChatMessage): Promise<void> {
   await chat.commit([message]);
   const stored = findMessage(chat.messages, message);

@@ -21,7 +21,7 @@ afterEach(() => server.close());
 
 async function connectedChat(hooks: Partial<ConversationHooks> = {}) {
   const given = await newChat(newFriend(), hooks);
-  await given.chat.initialize();
+  await given.chat.load();
   await given.chat.connectServer(server.url, '', true);
   return given;
 }
@@ -229,7 +229,7 @@ test('a chat without a hub reads its own part of the inbox, and one bad item hol
   const [bad, good] = [1, 2].map(number =>
     friend.envelope(friend.packet(identity.publicKey, 'text', { text: `${number}` }, idOf(number))),
   );
-  await chat.initialize();
+  await chat.load();
   server.answer(replies({ ok: true, items: [{ ...bad, nonce: '0'.repeat(48) }, good] }));
   await chat.connectServer(server.url);
   await vi.waitFor(() => expect(shown.messages.map(message => message.text)).toEqual(['2']));

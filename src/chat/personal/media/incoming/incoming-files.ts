@@ -69,7 +69,7 @@ export class IncomingFiles {
       receivedAt: Date.now(),
       status: 'delivered',
     };
-    const isNew = await chat.serialize(async () => {
+    const isNew = await chat.serial(async () => {
       const held = findMessage(chat.messages, card);
       if (held) {
         assertSameFile(held, { ...card, time: timeInChat(time, held.time) });

@@ -62,7 +62,7 @@ export function readHeader(
 export function keepHeader(chat: ChatCore, journal: MediaV2ReceiveJournal): Promise<boolean> {
   const { id, time, attachment, manifest, options } = journal;
   const { sourceBytes, reservedBytes, maxSegments, durationMs, segmentDurationMs } = manifest;
-  return chat.serialize(async () => {
+  return chat.serial(async () => {
     const held = findMessage(chat.messages, { id, from: 'peer' });
     if (held?.deleted) return false;
     if (held) {

@@ -38,7 +38,7 @@ export async function importSystemShare(
   if (findMessage(chat.messages, message)) return;
   if (attachment) await storeFile(chat, id, attachment, bytes, readPart);
   await stableEnvelope(chat, packet, header);
-  await chat.serialize(async () => {
+  await chat.serial(async () => {
     if (!findMessage(chat.messages, message)) await chat.commit([message]);
   });
   chat.retry(id).catch(() => {});

@@ -106,7 +106,7 @@ export async function importSharedVideo(chat: ChatCore, raw: unknown): Promise<v
   if (!copy?.uri || copy.bytes !== bytes) throw new Error('Локальная копия потокового видео повреждена.');
 
   const message = messageOf(video);
-  await chat.serialize(async () => {
+  await chat.serial(async () => {
     chat.assertOpen();
     if (isKnown(chat, video)) return;
     await chat.commit([message]);

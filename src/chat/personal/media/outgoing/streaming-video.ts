@@ -140,7 +140,7 @@ async function storeVideo(
       status: 'pending',
       ...options,
     };
-    await chat.serialize(() => {
+    await chat.serial(() => {
       check();
       return appendMessage(chat, withAudience(message, audience));
     });
