@@ -7,15 +7,10 @@ import { appState } from '@/platform/app-state';
 import type { CameraHandle } from '@/platform/camera-view';
 import { requestPermission } from '@/platform/request-permission';
 import { suppressNativeAlerts } from '@/ui/sounds/alert-gate';
-import {
-  acquireRecordingAudio,
-  beginRecordingScreenAwake,
-  type RecordingScreenLease,
-} from '../recording/recording-guards';
+import { acquireRecordingAudio } from '../recording/recording-guards';
+import { beginFilm, type Film, LONGEST_FILM_MS } from './film';
 
-const LONGEST_VIDEO_MS = 60_000;
 const SHORTEST_VIDEO_MS = 1000;
-const TICK_MS = 100;
 
 const CALLING = 'Завершите звонок перед записью видеосообщения.';
 const REFUSED = 'Разрешите доступ к камере и микрофону для видеосообщения.';
@@ -75,12 +70,6 @@ export type CameraControl = {
 /** The camera comes back by itself, with this text. */
 type Comeback = { readonly error: string };
 
-type Recording = {
-  screen: RecordingScreenLease;
-  releaseAudio: () => Promise<void>;
-  ticks: ReturnType<typeof setInterval>;
-};
-
 /** The camera of one screen. It gives way to other sounds, and as long as there is a call or the app is left. */
 export function createCameraControl(host: () => CameraHost, facing: CameraFacing, isStory: boolean): CameraControl {
   const changes = createListeners();
@@ -103,7 +92,7 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
   /** Waits for the end of a call, or for the app. */
   let comeback: Comeback | undefined;
   let systemDialogs = 0;
-  let recording: Recording | undefined;
+  let film: Film | undefined;
   /** Why a video ended early, for those who get nothing of it. */
   let interruption: { error: string; afterwards: Comeback | undefined } | undefined;
 
@@ -121,16 +110,13 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
     isCapturing = false;
     isStarting = false;
     host().camera?.stopRecording();
-    endRecording();
+    endFilm();
     change({ session: state.session + 1, active: false, ready: false });
   }
 
-  function endRecording(): void {
-    if (!recording) return;
-    clearInterval(recording.ticks);
-    recording.screen.release();
-    recording.releaseAudio().catch(() => {});
-    recording = undefined;
+  function endFilm(): void {
+    film?.end();
+    film = undefined;
   }
 
   function fail(error: string, afterwards?: Comeback): void {
@@ -210,16 +196,14 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
   async function takeVideo(camera: CameraHandle, session: number): Promise<void> {
     const releaseAudio = await acquireRecordingAudio(() => isCurrent(session) && interrupt(OTHER_SOUND));
     if (!isCurrent(session) || host().isCallBusy || !isInFront()) return releaseAudio();
-    const startedAt = Date.now();
-    const elapsed = () => Math.min(LONGEST_VIDEO_MS, Date.now() - startedAt);
-    const ticks = setInterval(() => change({ elapsed: elapsed() }), TICK_MS);
-    recording = { screen: beginRecordingScreenAwake(), releaseAudio, ticks };
+    const begun = beginFilm(releaseAudio, elapsed => change({ elapsed }));
+    film = begun;
     change({ phase: 'recording', elapsed: 0 });
     const bytes = isStory ? ORDINARY_VIDEO_MAX_BYTES : ORDINARY_FILE_MAX_BYTES;
-    const uri = await camera.record({ seconds: LONGEST_VIDEO_MS / 1000, bytes });
-    const lasted = elapsed();
+    const uri = await camera.record({ seconds: LONGEST_FILM_MS / 1000, bytes });
+    const lasted = begun.elapsed();
     if (!isCurrent(session)) return void (uri && discardPicked(uri));
-    endRecording();
+    endFilm();
     if (!uri) throw new Error(NOTHING);
     if (lasted < SHORTEST_VIDEO_MS) {
       void discardPicked(uri);
@@ -284,7 +268,7 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
     },
     finish() {
       if (state.phase !== 'recording') return;
-      recording?.screen.release();
+      film?.letScreenRest();
       change({ phase: 'finishing' });
       host().camera?.stopRecording();
     },
