@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
 import { AUDIENCE_CHANGED } from '@/chat/groups/conversation/errors';
 import { isUnread } from '@/chat/groups/conversation/unread';
 import { canManageGroup, groupLifecycleLabel } from '@/chat/groups/members/access';
@@ -24,15 +24,13 @@ import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useShown } from '@/ui/kit/hooks/use-shown';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { SectionTypography } from '@/ui/kit/text/section-text';
-import { GroupContactDetails } from '../members/member-details';
-import { GroupReportUser } from '../members/report-window';
-import { GroupSettings } from '../settings/group-settings';
 import { AudienceQuestion, unlessAsked } from './audience-question';
 import { useFindMessage } from './find-message';
 import { GroupHeader } from './group-header';
 import { useGroupReading } from './group-reading';
 import { GroupRow } from './group-row';
 import type { GroupRow as Row } from './group-rows';
+import { GroupWindows, useGroupWindows } from './group-windows';
 import { OlderMessages } from './older-messages';
 import { useMemberList, useNames, useShownPeople } from './people';
 import { type GroupRowActions, type GroupRows, GroupRowsProvider } from './row-context';
@@ -64,9 +62,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
   const shownPeople = useShownPeople(group);
   const nameOf = useNames(chat, shownPeople);
 
-  const [isSettingsOpen, setSettingsOpen] = useState(false);
-  const [shownMember, setShownMember] = useState<string>();
-  const [reported, setReported] = useState<string>();
+  const windows = useGroupWindows();
   const [error, setError] = usePassingText();
 
   const input = useRef<GrowingMessageInputHandle>(null);
@@ -75,7 +71,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
     messages,
     isReadOnly: !canWrite,
     focusComposer: () => setTimeout(() => input.current?.focus()),
-    onReport: ({ author }: GroupMessage) => setReported(author),
+    onReport: ({ author }: GroupMessage) => windows.report(author),
   });
   const isSelecting = actions.selection.isOpen;
   const typing = useChatTyping(
@@ -94,7 +90,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
     actions,
     input,
     typing,
-    isWindowOpen: isSettingsOpen || shownMember !== undefined || reported !== undefined,
+    isWindowOpen: windows.isOpen,
     canWrite,
     canRead: canRead && !isSelecting,
     hasTools: true,
@@ -118,7 +114,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
   const find = useFindMessage({ chat, list: frame.list, rows, onFailure: setError });
   const reading = useGroupReading({
     group: open,
-    isVisible: view.isInFront && shownMember === undefined && reported === undefined,
+    isVisible: view.isInFront && !windows.isMemberShown,
     canRead: view.isFree && !composer.attaching && canRead,
     seen: frame.seen,
     onFailure: setError,
@@ -138,7 +134,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
   });
   const openMember = useSteadyHandler((publicKey: string) => {
     input.current?.blur();
-    setShownMember(publicKey);
+    windows.showMember(publicKey);
   });
   const { showReactionPeople } = actions;
   const rowActions = useMemo<GroupRowActions>(
@@ -213,7 +209,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
             canRead
               ? () => {
                   input.current?.blur();
-                  setSettingsOpen(true);
+                  windows.setSettingsOpen(true);
                 }
               : undefined
           }
@@ -230,37 +226,17 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
       hasReels
       hasContacts
     >
-      {isSettingsOpen && canRead && (
-        <GroupSettings
-          groupId={groupId}
-          onClose={() => setSettingsOpen(false)}
-          onExit={onLeft}
-          onForward={actions.forwarding.begin}
-          onLocate={view.rowActions.openQuote}
-          onError={setError}
-        />
-      )}
-      {shownMember !== undefined && hub && (
-        <GroupContactDetails
-          key={shownMember}
-          hub={hub}
-          groupId={groupId}
-          publicKey={shownMember}
-          name={nameOf(shownMember)}
-          onClose={() => setShownMember(undefined)}
-          onError={setError}
-        />
-      )}
-      {reported !== undefined && hub && (
-        <GroupReportUser
-          key={reported}
-          hub={hub}
-          groupId={groupId}
-          publicKey={reported}
-          name={nameOf(reported)}
-          onClose={() => setReported(undefined)}
-        />
-      )}
+      <GroupWindows
+        windows={windows}
+        hub={hub}
+        groupId={groupId}
+        canRead={canRead}
+        nameOf={nameOf}
+        onExit={onLeft}
+        onForward={actions.forwarding.begin}
+        onLocate={view.rowActions.openQuote}
+        onError={setError}
+      />
       <GroupMessageMenu actions={actions} chat={chat} groupId={groupId} nameOf={nameOf} formatDay={labels.label} />
     </ChatFrame>
   );

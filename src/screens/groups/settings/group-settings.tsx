@@ -33,7 +33,7 @@ import { useGroupPresence } from './presence';
 import { GroupProfileCard, type ProfileDraft } from './profile-card';
 import { settingsLooks } from './settings-action';
 
-type GroupSettingsProps = {
+export type GroupSettingsProps = {
   groupId: string;
   onClose: () => void;
   /** The user has left the group, or it is closed. */
