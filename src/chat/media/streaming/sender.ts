@@ -17,7 +17,7 @@ import {
 } from './records';
 import { retryMediaV2Finalize } from './retry';
 import type { AssertCheckpoint, MediaV2SendOptions, MediaV2SendProgress, MediaV2SendResult } from './send-options';
-import type { MediaV2StartRequest } from './transport';
+import type { MediaV2Request, MediaV2StartRequest } from './transport';
 import { areWithin, createUploadBatches, type UploadBatches } from './upload-batches';
 
 /** How long a failure waits for the uploads under way, before they are left to end by themselves. */
@@ -142,46 +142,16 @@ export async function sendMediaV2(options: MediaV2SendOptions): Promise<MediaV2S
     if (!isHeaderBox(box)) throw new Error('Неверная защита итога видео.');
     await options.onFinalPrepared?.({ manifest: final, box });
     await assertCurrent();
-    const isDelivered = await finalize(start, () =>
-      transport.finalize({ ...address, actualBytes, actualSegments, box }),
-    );
+    const end = { ...address, actualBytes, actualSegments, box };
+    const isDelivered = await finalize(options, start, () => published(() => transport.finalize(end)));
     await assertCurrent();
     await options.onFinalized?.(final);
     await assertCurrent();
     return ready(isDelivered ? { delivered: true } : { delivered: false, actualBytes, actualSegments, digest });
   }
 
-  /** Whether the recipient has the video already: then the server has forgotten it, and can't confirm that it is whole. */
-  async function finalize(start: MediaV2StartRequest, call: () => Promise<unknown>): Promise<boolean> {
-    try {
-      await retryMediaV2Finalize(() => published(call), signal);
-      return false;
-    } catch (failure) {
-      throwIfAborted(signal, TRANSFER_CANCELLED);
-      const reply = await transport
-        .start(start)
-        .then(parseMediaV2StartResponse)
-        .catch(() => undefined);
-      if (reply?.delivered) return true;
-      if (reply?.state === 'final') return false;
-      throw failure;
-    }
-  }
-
   async function cancelThere(): Promise<void> {
-    const assertOpen: AssertCheckpoint = options.assertCancelCurrent ?? options.assertCurrent;
-    await assertOpen(checkpoint);
-    await options.onTerminalCancelIntent?.();
-    await assertOpen(checkpoint);
-    const limited = followWithin(MEDIA_V2_TERMINAL_CANCEL_TIMEOUT_MS);
-    try {
-      const cancelling = transport.cancel({ ...address, signal: limited.controller.signal });
-      parseMediaV2CancelResponse(await raceAbort(cancelling, limited.controller.signal, TRANSFER_CANCELLED));
-    } finally {
-      limited.close();
-    }
-    await assertOpen(checkpoint);
-    await options.onTerminalCancelled?.();
+    await cancelTransfer(options, address);
     isCancelledThere = true;
   }
 
@@ -223,4 +193,44 @@ export async function sendMediaV2(options: MediaV2SendOptions): Promise<MediaV2S
     timing?.finish(isReady ? 'ok' : signal.aborted ? 'cancelled' : 'error', progress.uploadedBytes);
     await endUploads();
   }
+}
+
+/** Whether the recipient has the video already: then the server has forgotten it, and can't confirm that it is whole. */
+async function finalize(
+  { transport }: MediaV2SendOptions,
+  start: MediaV2StartRequest,
+  call: () => Promise<unknown>,
+): Promise<boolean> {
+  const { signal } = start;
+  try {
+    await retryMediaV2Finalize(call, signal);
+    return false;
+  } catch (failure) {
+    throwIfAborted(signal, TRANSFER_CANCELLED);
+    const reply = await transport
+      .start(start)
+      .then(parseMediaV2StartResponse)
+      .catch(() => undefined);
+    if (reply?.delivered) return true;
+    if (reply?.state === 'final') return false;
+    throw failure;
+  }
+}
+
+/** Ends the transfer on the server. */
+async function cancelTransfer(options: MediaV2SendOptions, address: MediaV2Request): Promise<void> {
+  const { checkpoint } = address;
+  const assertOpen: AssertCheckpoint = options.assertCancelCurrent ?? options.assertCurrent;
+  await assertOpen(checkpoint);
+  await options.onTerminalCancelIntent?.();
+  await assertOpen(checkpoint);
+  const limited = followWithin(MEDIA_V2_TERMINAL_CANCEL_TIMEOUT_MS);
+  try {
+    const cancelling = options.transport.cancel({ ...address, signal: limited.controller.signal });
+    parseMediaV2CancelResponse(await raceAbort(cancelling, limited.controller.signal, TRANSFER_CANCELLED));
+  } finally {
+    limited.close();
+  }
+  await assertOpen(checkpoint);
+  await options.onTerminalCancelled?.();
 }
