@@ -17,7 +17,7 @@ const heldReceipts = createWaitingList('secure-receipts', {
   full: 'Слишком много подтверждений.',
 });
 
-/** Tells the peer which of their messages are here. */
+/** Tells the peer which of their messages and letters are here. */
 export class DeliveryReceipts {
   private readonly runs = createSingleFlight<void>();
   /** Some may wait until the chat is secure, or couldn't be sent yet. Else there is nothing to look for. */
@@ -28,8 +28,8 @@ export class DeliveryReceipts {
     private readonly reads: ConversationReads,
   ) {}
 
-  /** A chat message is here, or the user has it before their eyes. */
-  async confirmShown(packet: PeerPacket, isSecure: boolean): Promise<void> {
+  /** For a chat message, which the user may have before their eyes: then it is read. */
+  async confirmMessage(packet: PeerPacket, isSecure: boolean): Promise<void> {
     const { chat } = this;
     const message = findMessage(chat.messages, { id: packet.id, from: 'peer' });
     const isText = packet.type === 'text' && message && !message.deleted && !message.profileCover;
@@ -45,8 +45,9 @@ export class DeliveryReceipts {
   }
 
   /**
-   * The receipt of a secure message waits beside the history until it has left, and so does any where the chat must become secure
-   * first. One that can't be kept is given up: its message is stored, and would hold back all others if it came again.
+   * For whatever is here. The receipt of a secure message waits beside the history until it has left, and so does any where the chat
+   * must become secure first. One that can't be kept is given up: its message is stored, and would hold back all others if it came
+   * again.
    */
   async confirm(messageId: string, isRead: boolean, isSecure: boolean): Promise<void> {
     const { chat } = this;

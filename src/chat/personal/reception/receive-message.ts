@@ -49,7 +49,7 @@ export async function receiveMessage(
   const isNew = await store(chat, packet, message, recording);
   if (isNew && !profileCover) bringToFront(chat);
   if (profileCover) await chat.publications.purgeExpiredStories();
-  if (!skipChatReceipt) await chat.receipts.confirmShown(packet, source !== undefined);
+  if (!skipChatReceipt) await chat.receipts.confirmMessage(packet, source !== undefined);
   return true;
 }
 
