@@ -19,7 +19,7 @@ export type InboxEnvelope = SealedBox & {
   readonly kind: 'message' | 'signal';
 };
 
-export type DeliveryOptions = {
+type DeliveryOptions = {
   /** Offers to acknowledge a call candidate later. True when it is taken; `isCurrent` tells whether that still makes sense. */
   deferAck?: (isCurrent: () => boolean) => boolean;
   /** The user is waiting: what comes after the message is stored must not hold up the next one. */

@@ -115,7 +115,7 @@ function fileOf(packet: PeerPacket, source: SecureSource, said: PacketContent): 
 }
 
 /** The description of a file, which must belong to this message of this device. */
-export function secureDescriptor(
+function secureDescriptor(
   { id, data }: Pick<PeerPacket, 'id' | 'data'>,
   { room, senderDevice }: SecureSource,
   { bytes, digest, parts }: Attachment,

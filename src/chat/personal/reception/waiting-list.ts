@@ -6,7 +6,7 @@ import { randomBytes } from '@/platform/random';
 import type { ChatCore } from '../conversation/chat-core';
 
 /** What a chat has yet to do for messages of the secure protocol, stored beside its history, the oldest first. */
-export type WaitingList = {
+type WaitingList = {
   read(chat: ChatCore): Promise<readonly UnknownRecord[]>;
   /** Does nothing when an entry is there that `isSame` accepts. */
   add(chat: ChatCore, entry: UnknownRecord, isSame: (other: UnknownRecord) => boolean): Promise<void>;
