@@ -91,7 +91,7 @@ function Buttons({ mode }: { mode: EnvelopeMode }) {
   return (
     <View style={{ gap: 10, backgroundColor: palette.background }}>
       <SupportMailboxButton {...button} label={t('Открыть письмо')} />
-      <SupportMailboxButton {...button} label={t('Открыть письмо')} treatment="compose" accentVariant="cool" plus />
+      <SupportMailboxButton {...button} label={t('Открыть письмо')} treatment="compose" plus />
       <SupportMailboxButton {...button} label={t('Вернуться к конвертам')} secondary icon="back" />
       <SupportMailboxButton {...button} label={t('Для первого открытия подключитесь к серверу.')} outlined />
       <SupportMailboxButton {...button} label={t('Открыть письмо')} disabled />

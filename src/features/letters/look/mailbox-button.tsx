@@ -22,7 +22,6 @@ type SupportMailboxButtonProps = {
   palette: Pick<EnvelopePalette, 'background' | 'ink' | 'onAccent' | 'accent' | 'line' | 'surface'>;
   themeId: EnvelopeStyleId;
   treatment?: ButtonPlace;
-  accentVariant?: 'cool' | undefined;
   /** Plain colours in place of the material. */
   solid?: Fill | undefined;
   testID?: string;
@@ -35,7 +34,7 @@ export function SupportMailboxButton(props: SupportMailboxButtonProps) {
   const isLight = Boolean(props.secondary || outlined);
   const look = envelopeLooks[themeId].button;
   const isCompact = Boolean(plus || props.compact || look.isLow);
-  const face = look.elsewhere?.[treatment] ?? (props.accentVariant && look.elsewhere?.[props.accentVariant]) ?? look;
+  const face = look.elsewhere?.[treatment] ?? look;
 
   const fullHeight = isLight ? 46 : look.height;
   const minHeight = Math.max(44, (isCompact ? (isLight ? 40 : 43) : fullHeight) * scale);

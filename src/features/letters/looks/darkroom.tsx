@@ -68,7 +68,6 @@ export const darkroom: JointLook = {
   light,
   paper,
   edge: '#d1b99b',
-  accent: '#791d12',
   display: 'serif',
   corners: { card: 12, picture: 2, tool: 8, letter: 6 },
   backdrops: {

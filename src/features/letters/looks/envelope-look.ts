@@ -65,7 +65,7 @@ type ButtonLook = ButtonFace & {
   /** Something is drawn below the buttons, which a faded one would show through its words. */
   isAboveDrawing?: true;
   /** Where its own material would not stand out. */
-  elsewhere?: { [place in ButtonPlace | 'cool']?: ButtonFace };
+  elsewhere?: { [place in ButtonPlace]?: ButtonFace };
 };
 
 /** Of what says which letters a mailbox lists. */

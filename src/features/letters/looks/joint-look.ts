@@ -14,7 +14,6 @@ export type JointLook = EnvelopeLook & {
   /** Cards. */
   paper: string;
   edge: string;
-  accent: string;
   /** The font of titles. */
   display?: 'serif';
   corners: { card: number; picture: number; tool: number; letter: number };

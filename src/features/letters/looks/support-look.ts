@@ -28,9 +28,9 @@ export type SupportLook = EnvelopeLook & {
 
 /** Above all pages but the list. */
 type HeadLook = {
-  /** So is what stands under the status bar. */
+  /** Under the status bar. */
   isDark: boolean;
-  /** Around the pages, where they have another ground. */
+  /** Colours, where they aren't those of the pages: of all that is around them, and of the head itself. */
   around?: string;
   ground?: string;
   icons?: string;
@@ -43,10 +43,11 @@ type MastLook = {
   art: ImageSourcePropType;
   height: number;
   ink: string;
+  /** The app's name, and what stands behind it. */
   brand: { size: number; weight: '500' | '700'; sign?: string };
   font?: typeof bookFace;
   title: (unit: number) => TextStyle;
-  /** The line with “back” stands above the picture, on this ground, and the title on a plate in the picture. */
+  /** “Back” stands above the picture, on this ground, and the title on a plate in the picture. */
   bar?: string;
 };
 
@@ -56,6 +57,7 @@ type RowLook = {
   opened: ImageSourcePropType;
   draft: ImageSourcePropType;
   height: number;
+  /** Of titles. */
   size: number;
   font?: typeof bookFace;
   /** Letters lie apart, on cards. */

@@ -60,7 +60,7 @@ export const twoLamps: JointLook = {
     radius: 27,
     shadow: '#87643c30',
     height: 54,
-    elsewhere: { cool: { source: buttonArt('j1-cool'), label: '#fff7ed', edge: '#292448' } },
+    elsewhere: { compose: { source: buttonArt('j1-cool'), label: '#fff7ed', edge: '#292448' } },
   },
   list: {
     chosen: { fill: accent, ink: onAccent },
@@ -76,7 +76,6 @@ export const twoLamps: JointLook = {
   light,
   paper,
   edge: '#e0d1bf',
-  accent: '#372b48',
   corners: { card: 12, picture: 8, tool: 13, letter: 18 },
   backdrops: { list: ground, page: ground },
   darkHeads: ['list', 'page'],

@@ -70,7 +70,6 @@ export const twoShores: JointLook = {
   light: '#162438',
   paper,
   edge: '#d8bc99',
-  accent: '#006765',
   corners: { card: 12, picture: 8, tool: 13, letter: 18 },
   backdrops: { list: ground, page: ground },
   darkHeads: [],

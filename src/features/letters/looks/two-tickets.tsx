@@ -77,7 +77,6 @@ export const twoTickets: JointLook = {
   light,
   paper: '#371f2a',
   edge: '#74515e',
-  accent: '#edbe76',
   corners: { card: 8, picture: 8, tool: 13, letter: 18 },
   backdrops: {
     list: ground,

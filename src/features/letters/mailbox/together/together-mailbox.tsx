@@ -122,7 +122,7 @@ function Footer({ joint }: { joint: JointMailbox }) {
       <SupportMailboxButton
         {...button}
         testID="together-preview-button"
-        accentVariant="cool"
+        treatment="compose"
         label={t('Посмотреть перед отправкой')}
         disabled={!canPreview}
         onPress={() => mailbox.go('preview')}
