@@ -7,10 +7,11 @@ import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { compareGroupMessages } from '@/model/messages/groups/group-messages';
 import { type Group, isGroupActive } from '@/model/messages/groups/group-record';
 import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
-import { PendingReactions } from '@/model/messages/reactions';
+import { PendingReactions, type ReactionValue } from '@/model/messages/reactions';
 import type { ChatTargetKey } from '@/model/messages/unsent/drafts';
 import type { SecureChatTarget } from '@/secure/protocol/chat/target';
 import { Departures, departureOperations } from '../../departures';
+import type { SealedPartReader } from '../../media/transfer/part-exchange';
 import type { SendLane } from '../../message-send-queue';
 import type { BegunMessage, NamedMessage, OpenChat } from '../../open-chat';
 import type { OutgoingIntent } from '../../outgoing-intent';
@@ -20,22 +21,22 @@ import { RemovedFiles } from '../deletion/removed-files';
 import { IncomingFiles } from '../files/incoming-files';
 import { type GroupFile, OpenedFiles } from '../files/opened-files';
 import { preparedMediaContext } from '../files/prepared-files';
-import { shareImportOperations } from '../files/share-import';
+import { type GroupShareJob, importSystemShare } from '../files/share-import';
 import type { GroupHub } from '../hub/group-hub';
 import { GroupArchive } from '../receiving/archive';
 import { ControlQueue } from '../receiving/control-queue';
 import { GroupInbox } from '../receiving/inbox';
-import { reactionsOperations } from '../receiving/reactions';
+import { react } from '../receiving/reactions';
 import { GroupReads } from '../receiving/reads';
 import { BegunFiles } from '../sending/begun-files';
 import { GroupOutbox } from '../sending/outbox';
 import { OutgoingPlaces } from '../sending/outgoing-places';
-import { sendMessageOperations } from '../sending/send-message';
+import { sendAttachment, sendText, sendVoice } from '../sending/send-message';
 import { SentWires } from '../sending/sent-wires';
 import { UnsavedTexts } from '../sending/unsaved-texts';
 import { isStillWaiting, reasonOf } from '../sending/waiting-messages';
 import { wireOperations } from '../sending/wire';
-import { streamingSendOperations } from '../video/streaming-send';
+import { sendStreamingGroupVideo } from '../video/streaming-send';
 import { closingOperations } from './closing';
 import { historyChangeOperations } from './history-change';
 import type { GroupControl, GroupHistoryRecord } from './history-record';
@@ -56,10 +57,6 @@ const areas = [
   workIndexOperations,
   closingOperations,
   wireOperations,
-  sendMessageOperations,
-  reactionsOperations,
-  shareImportOperations,
-  streamingSendOperations,
 ] as const;
 
 export interface GroupConversation extends Joined<typeof areas> {}
@@ -202,6 +199,27 @@ export class GroupConversation implements OpenChat {
     return this.places.reserve(lane, begun);
   }
 
+  sendText(...message: Parameters<OpenChat['sendText']>): Promise<void> {
+    return sendText(this, ...message);
+  }
+
+  sendVoice(...message: Parameters<OpenChat['sendVoice']>): Promise<void> {
+    return sendVoice(this, ...message);
+  }
+
+  sendAttachment(...message: Parameters<OpenChat['sendAttachment']>): Promise<void> {
+    return sendAttachment(this, ...message);
+  }
+
+  sendStreamingGroupVideo(...video: Parameters<NonNullable<OpenChat['sendStreamingGroupVideo']>>): Promise<void> {
+    return sendStreamingGroupVideo(this, ...video);
+  }
+
+  /** Takes over what another app has shared into the group. */
+  importSystemShare(job: GroupShareJob, bytes: Uint8Array | undefined, readPart: SealedPartReader): Promise<void> {
+    return importSystemShare(this, job, bytes, readPart);
+  }
+
   /** Tries again to send an own message. */
   retry(id: string): Promise<void> {
     return this.outbox.retry(id);
@@ -215,6 +233,10 @@ export class GroupConversation implements OpenChat {
 
   deleteMessages(messages: readonly NamedMessage[], scope?: 'me' | 'all'): Promise<void> {
     return this.deletions.delete(messages, scope);
+  }
+
+  react(message: NamedMessage, emoji: ReactionValue): Promise<void> {
+    return react(this, message, emoji);
   }
 
   markRead(ids: readonly string[]): Promise<void> {

@@ -49,34 +49,31 @@ type Share = {
   readonly wire: GroupWire;
 };
 
-export const shareImportOperations = {
-  /** Takes something shared from another app over as an own message, once, and sends it. */
-  async importSystemShare(
-    this: GroupConversation,
-    job: GroupShareJob,
-    bytes: Uint8Array | undefined,
-    readSharedPart: SealedPartReader,
-  ): Promise<void> {
-    this.assertOpen();
-    const { id, owner, target, payloadKey, capsules, complete } = job;
-    const isOwn = owner === this.publicKey && target.kind === 'group' && target.id === this.summary.id;
-    if (!isOwn || !payloadKey || !capsules) throw new Error(WRONG_CONTENT);
-    if (epochOf(job, this.publicKey) !== this.epoch) throw new Error('Вы больше не участвуете в этом общем чате.');
-    if (complete) return this.archive.sync(true);
+/** Takes something shared from another app over as an own message, once, and sends it. */
+export async function importSystemShare(
+  chat: GroupConversation,
+  job: GroupShareJob,
+  bytes: Uint8Array | undefined,
+  readSharedPart: SealedPartReader,
+): Promise<void> {
+  chat.assertOpen();
+  const { id, owner, target, payloadKey, capsules, complete } = job;
+  const isOwn = owner === chat.publicKey && target.kind === 'group' && target.id === chat.summary.id;
+  if (!isOwn || !payloadKey || !capsules) throw new Error(WRONG_CONTENT);
+  if (epochOf(job, chat.publicKey) !== chat.epoch) throw new Error('Вы больше не участвуете в этом общем чате.');
+  if (complete) return chat.archive.sync(true);
 
-    const known = findOwnMessage(this, id);
-    if (known && !awaitsShare(known, job)) return;
-    await assertLegacyWritable(this, true);
-    const share = await openShare(this, { ...job, payloadKey, capsules });
-    if (known) requireSameShare(known, share);
-    assertOriginalAudience(this, share.message);
-    if (share.message.attachment) await storeFile(this, share, share.message.attachment, bytes, readSharedPart);
-    await this.serial(() => keepMessage(this, share, job));
-    const held = findOwnMessage(this, id);
-    if (held && isWaiting(held) && !held.remote) this.retry(id).catch(() => {});
-  },
-};
-
+  const known = findOwnMessage(chat, id);
+  if (known && !awaitsShare(known, job)) return;
+  await assertLegacyWritable(chat, true);
+  const share = await openShare(chat, { ...job, payloadKey, capsules });
+  if (known) requireSameShare(known, share);
+  assertOriginalAudience(chat, share.message);
+  if (share.message.attachment) await storeFile(chat, share, share.message.attachment, bytes, readSharedPart);
+  await chat.serial(() => keepMessage(chat, share, job));
+  const held = findOwnMessage(chat, id);
+  if (held && isWaiting(held) && !held.remote) chat.retry(id).catch(() => {});
+}
 function epochOf({ target }: GroupShareJob, member: string): string | undefined {
   return target.members?.find(({ publicKey }) => publicKey === member)?.epoch;
 }

@@ -22,67 +22,64 @@ import type { BlobGuard, OutgoingVideoPartReuse } from './wire-records';
 /** What the sender gives; the rest of the message follows from its place. */
 export type GroupContent = Pick<GroupMessage, 'text' | 'voice' | 'attachment'> & MessageOptions;
 
-export const sendMessageOperations = {
-  /** All three call `onQueued` when the message is stored, and settle with the first attempt to send it. */
-  async sendText(
-    this: GroupConversation,
-    text: string,
-    onQueued?: (id: string) => void,
-    options: MessageOptions = {},
-    composer?: ComposerSubmission,
-    given?: OutgoingIntent,
-  ): Promise<void> {
-    if (options.sharedContact) assertShareableContact(options.sharedContact.publicKey);
-    const content = parseTextMessage({ text: text.trim(), ...options });
-    await sendNew(this, content, onQueued, undefined, given, composer);
-  },
+/** All three call `onQueued` when the message is stored, and settle with the first attempt to send it. */
+export async function sendText(
+  chat: GroupConversation,
+  text: string,
+  onQueued?: (id: string) => void,
+  options: MessageOptions = {},
+  composer?: ComposerSubmission,
+  given?: OutgoingIntent,
+): Promise<void> {
+  if (options.sharedContact) assertShareableContact(options.sharedContact.publicKey);
+  const content = parseTextMessage({ text: text.trim(), ...options });
+  await sendNew(chat, content, onQueued, undefined, given, composer);
+}
 
-  async sendVoice(
-    this: GroupConversation,
-    voice: VoiceMessage,
-    options: MessageOptions = {},
-    onQueued?: (id: string) => void,
-    intent?: OutgoingIntent,
-  ): Promise<void> {
-    const recording = parseVoice(voice);
-    const { mime, duration, bytes } = recording;
-    const content = { text: VOICE_LABEL, voice: { mime, duration, bytes }, ...groupMessageOptions(options) };
-    const keep: PrepareGroupMedia = message => writeBlob(this, `${mediaPrefix(this, message)}voice`, recording);
-    await sendNew(this, content, onQueued, keep, intent);
-  },
+export async function sendVoice(
+  chat: GroupConversation,
+  voice: VoiceMessage,
+  options: MessageOptions = {},
+  onQueued?: (id: string) => void,
+  intent?: OutgoingIntent,
+): Promise<void> {
+  const recording = parseVoice(voice);
+  const { mime, duration, bytes } = recording;
+  const content = { text: VOICE_LABEL, voice: { mime, duration, bytes }, ...groupMessageOptions(options) };
+  const keep: PrepareGroupMedia = message => writeBlob(chat, `${mediaPrefix(chat, message)}voice`, recording);
+  await sendNew(chat, content, onQueued, keep, intent);
+}
 
-  async sendAttachment(
-    this: GroupConversation,
-    meta: Attachment,
-    bytes: Uint8Array,
-    options: MessageOptions = {},
-    onQueued?: (id: string) => void,
-    given?: OutgoingIntent,
-  ): Promise<void> {
-    const attachment = parseAttachment(meta);
-    const parsed = groupMessageOptions(options);
-    const intent = given ?? this.places.take('media');
-    const { hub } = this;
-    let reuse: OutgoingVideoPartReuse | undefined;
-    const keep: PrepareGroupMedia = async (message, check) => {
-      reuse = holdForUpload(this, message, attachment, bytes);
-      await storeParts(this, message, attachment, bytes, check, reuse);
-    };
-    try {
-      this.places.placeOf(intent);
-      if (bytes.length !== attachment.bytes || (await hub.storage.digest(bytes)) !== attachment.digest) {
-        throw new Error('Размер или контрольная сумма файла не совпадает.');
-      }
-      await sendNew(this, { text: attachmentLabel(attachment), attachment, ...parsed }, onQueued, keep, intent);
-    } catch (failure) {
-      if (!given) intent.cancel();
-      throw failure;
-    } finally {
-      if (reuse && hub.outgoingVideoParts === reuse) hub.outgoingVideoParts = undefined;
+export async function sendAttachment(
+  chat: GroupConversation,
+  meta: Attachment,
+  bytes: Uint8Array,
+  options: MessageOptions = {},
+  onQueued?: (id: string) => void,
+  given?: OutgoingIntent,
+): Promise<void> {
+  const attachment = parseAttachment(meta);
+  const parsed = groupMessageOptions(options);
+  const intent = given ?? chat.places.take('media');
+  const { hub } = chat;
+  let reuse: OutgoingVideoPartReuse | undefined;
+  const keep: PrepareGroupMedia = async (message, check) => {
+    reuse = holdForUpload(chat, message, attachment, bytes);
+    await storeParts(chat, message, attachment, bytes, check, reuse);
+  };
+  try {
+    chat.places.placeOf(intent);
+    if (bytes.length !== attachment.bytes || (await hub.storage.digest(bytes)) !== attachment.digest) {
+      throw new Error('Размер или контрольная сумма файла не совпадает.');
     }
-  },
-};
-
+    await sendNew(chat, { text: attachmentLabel(attachment), attachment, ...parsed }, onQueued, keep, intent);
+  } catch (failure) {
+    if (!given) intent.cancel();
+    throw failure;
+  } finally {
+    if (reuse && hub.outgoingVideoParts === reuse) hub.outgoingVideoParts = undefined;
+  }
+}
 /** Takes the place of a message unless it has one, stores it and sends it. */
 export async function sendNew(
   chat: GroupConversation,

@@ -33,83 +33,80 @@ export type GroupVideoSource = {
   close(): Promise<void>;
 };
 
-export const streamingSendOperations = {
-  /**
-   * Sends a video while it is still being prepared. Before its message is stored a failure leaves nothing behind; from then on
-   * it is sent like any other. After a `GroupRevisedError` it can begin anew by itself.
-   */
-  async sendStreamingGroupVideo(
-    this: GroupConversation,
-    openSource: () => Promise<GroupVideoSource>,
-    caption: string | undefined,
-    options: MessageOptions,
-    onQueued: () => void,
-    intent: OutgoingIntent,
-    signal: AbortSignal,
-  ): Promise<void> {
-    const place = this.places.placeOf(intent);
-    const { id } = place;
-    if (place.held.isStored) {
+/**
+ * Sends a video while it is still being prepared. Before its message is stored a failure leaves nothing behind; from then on
+ * it is sent like any other. After a `GroupRevisedError` it can begin anew by itself.
+ */
+export async function sendStreamingGroupVideo(
+  chat: GroupConversation,
+  openSource: () => Promise<GroupVideoSource>,
+  caption: string | undefined,
+  options: MessageOptions,
+  onQueued: () => void,
+  intent: OutgoingIntent,
+  signal: AbortSignal,
+): Promise<void> {
+  const place = chat.places.placeOf(intent);
+  const { id } = place;
+  if (place.held.isStored) {
+    onQueued();
+    return chat.outbox.retry(id);
+  }
+  const { begunFiles } = chat;
+  if (begunFiles.isBegun(id)) throw new Error('Не удалось проверить очередь отправки.');
+  begunFiles.begin(id);
+
+  const { revision } = chat.summary;
+  const check = () => {
+    chat.places.placeOf(intent);
+    chat.assertSending(signal);
+    assertOriginalAudience(chat, place);
+    if (chat.summary.revision !== revision) throw new GroupRevisedError();
+  };
+  let source: GroupVideoSource | undefined;
+  const close = async () => {
+    const open = source;
+    source = undefined;
+    await open?.close();
+  };
+  let upload: LiveVideoUpload | undefined;
+  let isNoted = false;
+  let isQueued = false;
+  try {
+    const content = groupMessageOptions(options);
+    source = await openSource();
+    const { maximum, name } = source;
+    check();
+    if (await canStream(chat)) {
+      upload = new LiveVideoUpload(chat, maximum, signal, check);
+      await upload.begin();
+    }
+    isNoted = true;
+    await begunFiles.note(id);
+    const { bytes, digest } = await collectGroupVideo(source, check, keepParts(chat, id, signal, check, upload));
+    const { delivery } = source;
+    const file = { name, mime: 'video/mp4', kind: 'video', bytes, digest, parts: partCount(bytes) };
+    const attachment = parseAttachment({ ...file, delivery, caption });
+    await close();
+    check();
+    await upload?.finish(bytes);
+    const queued = () => {
+      isQueued = true;
       onQueued();
-      return this.outbox.retry(id);
-    }
-    const { begunFiles } = this;
-    if (begunFiles.isBegun(id)) throw new Error('Не удалось проверить очередь отправки.');
-    begunFiles.begin(id);
-
-    const { revision } = this.summary;
-    const check = () => {
-      this.places.placeOf(intent);
-      this.assertSending(signal);
-      assertOriginalAudience(this, place);
-      if (this.summary.revision !== revision) throw new GroupRevisedError();
     };
-    let source: GroupVideoSource | undefined;
-    const close = async () => {
-      const open = source;
-      source = undefined;
-      await open?.close();
-    };
-    let upload: LiveVideoUpload | undefined;
-    let isNoted = false;
-    let isQueued = false;
+    const text = attachmentLabel(attachment);
+    await sendNew(chat, { text, attachment, ...content }, queued, takeReservation(chat, upload, check), intent);
+  } finally {
     try {
-      const content = groupMessageOptions(options);
-      source = await openSource();
-      const { maximum, name } = source;
-      check();
-      if (await canStream(this)) {
-        upload = new LiveVideoUpload(this, maximum, signal, check);
-        await upload.begin();
-      }
-      isNoted = true;
-      await begunFiles.note(id);
-      const { bytes, digest } = await collectGroupVideo(source, check, keepParts(this, id, signal, check, upload));
-      const { delivery } = source;
-      const file = { name, mime: 'video/mp4', kind: 'video', bytes, digest, parts: partCount(bytes) };
-      const attachment = parseAttachment({ ...file, delivery, caption });
-      await close();
-      check();
-      await upload?.finish(bytes);
-      const queued = () => {
-        isQueued = true;
-        onQueued();
-      };
-      const text = attachmentLabel(attachment);
-      await sendNew(this, { text, attachment, ...content }, queued, takeReservation(this, upload, check), intent);
+      if (isNoted) await leaveNote(chat, place, upload);
     } finally {
-      try {
-        if (isNoted) await leaveNote(this, place, upload);
-      } finally {
-        begunFiles.end(id);
-        const isOwn = this.publicKey === place.owner && !this.closed && !this.hub.closed;
-        if (upload && isOwn && !(isQueued && upload.isUsable)) upload.discard();
-        await close();
-      }
+      begunFiles.end(id);
+      const isOwn = chat.publicKey === place.owner && !chat.closed && !chat.hub.closed;
+      if (upload && isOwn && !(isQueued && upload.isUsable)) upload.discard();
+      await close();
     }
-  },
-};
-
+  }
+}
 async function canStream(chat: GroupCore): Promise<boolean> {
   const { groupVideoStream, protocol } = chat.hub;
   return groupVideoStream && protocol === 2 && !(await secureActive(chat, true));
