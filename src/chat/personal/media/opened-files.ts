@@ -3,6 +3,7 @@ import type { Attachment } from '@/core/formats/attachment';
 import {
   assertAttachmentReady,
   attachmentFile,
+  isMissingFile,
   type LoadedAttachment,
   loadAttachment,
 } from '@/core/storage/media/attachment-store';
@@ -43,6 +44,8 @@ export async function attachmentData(
     return await load();
   } catch (error) {
     const stored = findMessage(chat.messages, message);
+    const isComing = stored?.mediaDownload === 'pending' && !stored.secureMedia;
+    if (isComing && isMissingFile(error)) throw new Error('Файл ещё загружается.');
     // Whoever has stopped looking needs nothing from the server, nor does a file that lacks only the room to be shown.
     if (signal?.aborted || isDiskFull(error) || !stored?.secureMedia || stored.deleted) throw error;
     await chat.secureFiles.fetch(stored);

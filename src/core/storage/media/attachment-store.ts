@@ -20,6 +20,13 @@ import { beginMediaTransferTrace, type MediaTransferTrace } from './transfer-dia
 /** The whole file of a message, with the record that describes it. */
 export type LoadedAttachment = { meta: Attachment; bytes: Uint8Array };
 
+const MISSING = 'Файл отсутствует на этом устройстве.';
+
+/** Whether a file couldn't be loaded because it isn't here whole. */
+export function isMissingFile(error: unknown): boolean {
+  return error instanceof Error && error.message === MISSING;
+}
+
 /** What the keys of all that is stored of one message's file begin with. */
 export function attachmentPrefix(
   identity: Pick<Identity, 'publicKey'>,
@@ -294,7 +301,7 @@ async function joinParts(session: LocalMediaSession, prefix: string, meta: Attac
   for (let index = 0; index < meta.parts; index++) {
     const base64 = await readFilePart(session, prefix, meta, index);
     session.check();
-    if (base64 === undefined) throw new Error('Файл отсутствует на этом устройстве.');
+    if (base64 === undefined) throw new Error(MISSING);
     const part = decodeFilePart(base64);
     if (!part) throw new Error('Повреждённый фрагмент файла.');
     bytes.set(part, index * FILE_PART_BYTES);

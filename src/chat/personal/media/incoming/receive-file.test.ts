@@ -90,6 +90,25 @@ test('a file is shown at once, and comes while its sender still uploads it', asy
   );
 });
 
+test.each(['status', 'read 2,3'])('whoever opens a file that is on its way hears so (at “%s”)', async held => {
+  const server = newFileServer();
+  const started = await startChat(server);
+  const { chat, shown, identity } = started;
+  const file = await newFile('a.jpg', 4 * FILE_PART_BYTES);
+  let goOn = () => {};
+  const isOpened = new Promise<void>(resolve => {
+    goOn = resolve;
+  });
+  server.before = async call => {
+    if (call === held) await isOpened;
+  };
+  await receivePacket(chat, server.upload(identity.publicKey, idOf(1), file));
+  await eventually(() => expect(server.calls).toContain(held));
+  await expect(chat.attachmentData(shown.messages[0]!)).rejects.toThrow('Файл ещё загружается.');
+  goOn();
+  await eventually(() => expectWhole(started, idOf(1), file));
+});
+
 test('a file from a clock far ahead comes as well', async () => {
   const server = newFileServer();
   const started = await startChat(server);
