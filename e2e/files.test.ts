@@ -78,16 +78,15 @@ browserTest(
     await boris.getByRole('button', { name: 'Отправить (1)' }).click();
     const file = message(anna, 'Plan.pdf');
     await file.getByText(/Загрузка \d/).waitFor();
-    await file.click({ button: 'right' });
-    await anna.getByText('Файл ещё загружается.').waitFor();
+    // The page itself looks out for what leaves again, maybe before a busy machine has told of the press.
+    const said = (text: string) => anna.waitForFunction(text => document.body.textContent.includes(text), text);
+    await Promise.all([said('Файл ещё загружается.'), file.click({ button: 'right' })]);
     await anna.context().setOffline(true);
     cutOff();
     await file.getByText('Повторить загрузку').waitFor();
     await anna.context().setOffline(false);
-    const download = anna.waitForEvent('download');
-    await anna.getByRole('button', { name: 'Сохранить' }).click();
-    await download;
-    await anna.getByText('Сохранено').waitFor();
+    const save = anna.getByRole('button', { name: 'Сохранить' });
+    await Promise.all([said('Сохранено'), anna.waitForEvent('download'), save.click()]);
   },
   { expected: /ERR_INTERNET_DISCONNECTED/ },
 );
