@@ -57,7 +57,7 @@ import { VisibleHistory } from './visible-history';
 import type { ConversationWorkIndex } from './work-index';
 import { awaitsOrdinarySending, workIndexOperations } from './work-index';
 
-/** Every operation of a chat, by area: each file holds its methods, written with `this: Conversation`. */
+/** Operations of the chat itself, by area: each file holds its methods, written with `this: Conversation`. */
 const areas = [
   departureOperations,
   workIndexOperations,

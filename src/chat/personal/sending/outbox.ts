@@ -12,7 +12,7 @@ import { lateAudience, withAudience } from './audience';
 import { sendWaiting } from './send-waiting';
 
 /** A chat from which messages leave. */
-export type SendingChat = ChatCore & Pick<Conversation, 'departures' | 'outgoingVideos' | 'publications' | 'locations'>;
+type SendingChat = ChatCore & Pick<Conversation, 'departures' | 'outgoingVideos' | 'publications' | 'locations'>;
 
 /** The two are no contacts yet. */
 const NO_CONTACT = 409;

@@ -4,12 +4,13 @@ import { parseMessageOptions } from '@/model/messages/message-options';
 import type { ChatMessage } from '@/model/messages/message-records';
 import type { ReelSendHandle } from '../../media/transfer/send-progress';
 import { removeStableEnvelopes } from '../changes/message-content';
+import type { ChatCore } from '../conversation/chat-core';
+import type { Conversation } from '../conversation/conversation';
 import { uploadFile } from '../media/outgoing/file-upload';
-import type { SendingChat } from './outbox';
 
 /** Sends a message with all that belongs to it. True when the peer has it already. */
 export async function sendWaiting(
-  chat: SendingChat,
+  chat: ChatCore & Pick<Conversation, 'locations'>,
   message: ChatMessage,
   signal: AbortSignal | undefined,
   published: (() => void) | undefined,

@@ -24,7 +24,6 @@ import type { ChatCore } from '../../conversation/chat-core';
 import type { Conversation } from '../../conversation/conversation';
 import { withAudience } from '../../sending/audience';
 import { appendMessage } from '../../sending/store-message';
-import type { VideoSendingChat } from './outgoing-videos';
 import { removeMediaV2Resume, saveMediaV2Resume } from './resume-record';
 import { mediaV2OutgoingBinding } from './video-binding';
 import type { OutgoingVideo } from './video-job';
@@ -52,7 +51,7 @@ const KEY_BYTES = 32;
  * the message shows how it goes. Resolves with the first attempt.
  */
 export async function sendStreamingVideo(
-  chat: VideoSendingChat & Pick<Conversation, 'places' | 'outgoingVideos'>,
+  chat: ChatCore & Pick<Conversation, 'deleteMessages' | 'outgoingVideos' | 'places'>,
   request: StreamingVideoRequest,
 ): Promise<void> {
   chat.assertOpen();
