@@ -8,7 +8,7 @@ export class HeldPlace {
   /** What whoever writes the message has of its place. */
   readonly intent: OutgoingIntent;
   private phase: 'begun' | 'saving' | 'stored' = 'begun';
-  private isGivenUp = false;
+  private cancelled = false;
 
   constructor(
     { id, time }: Pick<OutgoingIntent, 'id' | 'time'>,
@@ -26,7 +26,7 @@ export class HeldPlace {
 
   /** Its message can be stored. */
   get isFree(): boolean {
-    return this.phase === 'begun' && !this.isGivenUp;
+    return this.phase === 'begun' && !this.cancelled;
   }
 
   get isStored(): boolean {
@@ -34,7 +34,7 @@ export class HeldPlace {
   }
 
   get isCancelled(): boolean {
-    return this.isGivenUp;
+    return this.cancelled;
   }
 
   /**
@@ -48,7 +48,7 @@ export class HeldPlace {
   ): Promise<Result> {
     const { cleared } = this.departures;
     const check = () => {
-      if (cleared.aborted || this.isGivenUp) throw abortError('Отправка отменена.');
+      if (cleared.aborted || this.cancelled) throw abortError('Отправка отменена.');
     };
     const stored = () => {
       this.phase = 'stored';
@@ -59,19 +59,19 @@ export class HeldPlace {
       stored();
       return result;
     } catch (failure) {
-      if (cancelOnFailure) this.isGivenUp = true;
+      if (cancelOnFailure) this.cancelled = true;
       throw failure;
     } finally {
       if (!this.isStored) {
         this.phase = 'begun';
-        if (this.isGivenUp) this.leave();
+        if (this.cancelled) this.leave();
       }
     }
   }
 
   private cancel(): void {
-    if (this.isStored || this.isGivenUp) return;
-    this.isGivenUp = true;
+    if (this.isStored || this.cancelled) return;
+    this.cancelled = true;
     // Whoever is saving the message gives its place up in the end.
     if (this.phase === 'begun') this.leave();
   }
