@@ -172,7 +172,7 @@ const two = ['first', 'second'];
 const draftChat = chatOf(anna, []);
 const askedChat = chatOf(anna, asked);
 
-const pages: readonly ReactNode[] = [
+const drawPages = (): readonly ReactNode[] => [
   <Draft key="source" photos={none} />,
   <Draft key="photo" photos={one} />,
   <Draft key="photos" photos={two} />,
@@ -199,7 +199,7 @@ function Pages() {
         <Lobby />
       </View>
       <MessengerProvider value={messenger}>
-        {pages.map((page, place) => (
+        {drawPages().map((page, place) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: they stay in their places
           <Framed key={place}>{page}</Framed>
         ))}
