@@ -87,7 +87,7 @@ function Choices<Mode extends EnvelopeMode>({ mode }: { mode: Mode }) {
 
 function Buttons({ mode }: { mode: EnvelopeMode }) {
   const { id, palette } = useEnvelopeAppearance(mode);
-  const button = { palette, themeId: id, onPress: nothing };
+  const button = { palette, lookId: id, onPress: nothing };
   return (
     <View style={{ gap: 10, backgroundColor: palette.background }}>
       <SupportMailboxButton {...button} label={t('Открыть письмо')} />
@@ -102,7 +102,7 @@ function Buttons({ mode }: { mode: EnvelopeMode }) {
 function Contents({ mode }: { mode: EnvelopeMode }) {
   const { id, stationery } = useEnvelopeAppearance(mode);
   return (
-    <EnvelopeContentPaper themeId={id} style={{ padding: 16, gap: 14 }}>
+    <EnvelopeContentPaper lookId={id} style={{ padding: 16, gap: 14 }}>
       <EnvelopeMediaFrame round>
         <View style={{ flex: 1, backgroundColor: '#8aa' }} />
       </EnvelopeMediaFrame>
@@ -160,7 +160,7 @@ function Together() {
       {letters.map(letter => (
         <JointWaitingCard
           key={letter.id}
-          styleId={id}
+          lookId={id}
           letter={letter}
           width={contentWidth}
           peer="Анна Константинопольская-Рождественская" // untranslated: a name
@@ -175,16 +175,16 @@ function Together() {
           }
         />
       ))}
-      <JointCountdown styleId={id} openAt={openAt} label={t('Вы откроете вдвоём, когда оба будете готовы.')} />
+      <JointCountdown lookId={id} openAt={openAt} label={t('Вы откроете вдвоём, когда оба будете готовы.')} />
       <SupportMailboxButton
         palette={palette}
-        themeId={id}
+        lookId={id}
         label={t('Повторить')}
         onPress={() => setOpenAt(sharedTime() + 5000)}
       />
       <Buttons mode="together" />
       {titles.map(title => (
-        <JointPreviewCover key={title} styleId={id} title={title} width={contentWidth} />
+        <JointPreviewCover key={title} lookId={id} title={title} width={contentWidth} />
       ))}
       {film}
       <Contents mode="together" />

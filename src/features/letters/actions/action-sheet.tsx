@@ -35,7 +35,7 @@ export function EnvelopeActionSheet({ letter, actions }: EnvelopeActionSheetProp
           {...(isMenu ? { ...groupProps('menu', letter.title), ...menuKeys } : { 'aria-modal': true })}
           style={[styles.card, isCentred ? styles.dialog : styles.sheet]}
         >
-          <EnvelopeContentPaper themeId={id} style={[styles.paper, !isCentred && { paddingBottom: 12 + bottom }]}>
+          <EnvelopeContentPaper lookId={id} style={[styles.paper, !isCentred && { paddingBottom: 12 + bottom }]}>
             {!isCentred && <Handle />}
             {isMenu ? (
               <Menu letter={letter} actions={actions} />

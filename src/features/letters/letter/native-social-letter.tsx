@@ -80,12 +80,12 @@ function ReadableLetter({ letter, name, onBack, actions, media }: ReadableLetter
   const [viewed, setViewed] = useState<OpenMedium>();
   const { text, from, recipientOpenedAt } = letter;
   const small = [styles.small, { color: palette.muted }];
-  const button = { palette, themeId: id, treatment: 'read' } as const;
+  const button = { palette, lookId: id, treatment: 'read' } as const;
   return (
     <View testID="support-letter" style={styles.page}>
       <View style={styles.sheet}>
         <SupportOpenedHeading title={letter.title} />
-        <EnvelopeContentPaper themeId={id} style={{ gap: s(14), padding: s(PAGE_MARGIN) }}>
+        <EnvelopeContentPaper lookId={id} style={{ gap: s(14), padding: s(PAGE_MARGIN) }}>
           {renderEnvelopeContents(
             media.items ?? [],
             text !== '' && (

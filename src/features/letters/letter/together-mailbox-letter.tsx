@@ -33,7 +33,7 @@ export function TogetherMailboxLetter({ letter, name, onBack, actions }: Togethe
   const state = useTogetherLetter(letter);
   const { isOpened, isDeclined, call, isCovered, error, media } = state;
   const isWaiting = !isOpened && !isDeclined;
-  const button = { palette, themeId: id, treatment: 'read' } as const;
+  const button = { palette, lookId: id, treatment: 'read' } as const;
   const small = [styles.small, { color: palette.muted }];
   return (
     <View testID="together-letter" style={styles.page}>
@@ -103,7 +103,7 @@ function Contents({ letter, state }: { letter: SocialLetter; state: ReturnType<t
       testID="together-content"
       style={[styles.letter, { backgroundColor: paper, borderColor: edge, borderRadius: corners.letter }]}
     >
-      <EnvelopeContentPaper themeId={id} style={styles.paper}>
+      <EnvelopeContentPaper lookId={id} style={styles.paper}>
         {renderEnvelopeContents(
           media.items ?? [],
           text !== '' && (

@@ -27,7 +27,7 @@ export function WaitingRoom({ letter, name, state, onBack }: WaitingRoomProps) {
   const width = usePageWidth();
   const { ready, call, openAt } = state;
   const fontSize = lineSize(letter.title, width - 2 * PAGE_MARGIN, 26);
-  const button = { palette, themeId: id, treatment: 'read' } as const;
+  const button = { palette, lookId: id, treatment: 'read' } as const;
   return (
     <>
       {!call && (
@@ -54,7 +54,7 @@ export function WaitingRoom({ letter, name, state, onBack }: WaitingRoomProps) {
         isPeerReady={state.isPeerReady}
       />
       {openAt !== undefined && state.online ? (
-        <JointCountdown styleId={id} openAt={openAt} label={t('Открываем вместе…')} />
+        <JointCountdown lookId={id} openAt={openAt} label={t('Открываем вместе…')} />
       ) : (
         <SectionText
           matchIos

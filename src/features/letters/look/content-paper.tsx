@@ -12,7 +12,7 @@ export function useEnvelopeContentTheme() {
 }
 
 type EnvelopeContentPaperProps = {
-  themeId: EnvelopeStyleId;
+  lookId: EnvelopeStyleId;
   style?: StyleProp<ViewStyle>;
   children?: ReactNode;
   testID?: string;
@@ -20,12 +20,12 @@ type EnvelopeContentPaperProps = {
 
 /** What a letter is written on. */
 export function EnvelopeContentPaper(props: EnvelopeContentPaperProps) {
-  const { themeId, style, children, testID = `envelope-content-paper-${themeId}` } = props;
-  const { paper, texture } = envelopeLooks[themeId].stationery;
+  const { lookId, style, children, testID = `envelope-content-paper-${lookId}` } = props;
+  const { paper, texture } = envelopeLooks[lookId].stationery;
   return (
     <View testID={testID} style={[styles.paper, { backgroundColor: paper }, style]}>
       <Plate mode="repeat" {...texture} />
-      <EnvelopeContentTheme.Provider value={themeId}>{children}</EnvelopeContentTheme.Provider>
+      <EnvelopeContentTheme.Provider value={lookId}>{children}</EnvelopeContentTheme.Provider>
     </View>
   );
 }

@@ -51,7 +51,7 @@ test('cards are numbered as they stand', () => {
 
 test('a second of the countdown draws its number alone, until the letter opens', () => {
   vi.useFakeTimers();
-  render(<JointCountdown styleId="j4" openAt={sharedTime() + 2400} label="…" />);
+  render(<JointCountdown lookId="j4" openAt={sharedTime() + 2400} label="…" />);
   const seconds = screen.getByTestId('together-countdown');
   expect(seconds.textContent).toBe('3');
   for (const [wait, number] of [
@@ -71,7 +71,7 @@ test('a waiting letter says who it is from, and rests while letters are being ch
   const gift = letter('1', { mode: 'together', from: 'peer', peer });
   const card = (disabled: boolean) => (
     <JointWaitingCard
-      styleId="j3"
+      lookId="j3"
       letter={gift}
       width={328}
       peer="Anna"

@@ -20,7 +20,7 @@ type SupportMailboxButtonProps = {
   plus?: boolean;
   icon?: IconName;
   palette: Pick<EnvelopePalette, 'background' | 'ink' | 'onAccent' | 'accent' | 'line' | 'surface'>;
-  themeId: EnvelopeStyleId;
+  lookId: EnvelopeStyleId;
   treatment?: ButtonPlace;
   /** Plain colours in place of the material. */
   solid?: Fill | undefined;
@@ -29,10 +29,10 @@ type SupportMailboxButtonProps = {
 
 /** The button of all pages of letters, made of what their style is made of. */
 export function SupportMailboxButton(props: SupportMailboxButtonProps) {
-  const { label, onPress, outlined, disabled = false, plus, palette, themeId, treatment = 'list', solid } = props;
+  const { label, onPress, outlined, disabled = false, plus, palette, lookId, treatment = 'list', solid } = props;
   const scale = within((useWindowSize().width - 36) / 316, 0.83, 1.09);
   const isLight = Boolean(props.secondary || outlined);
-  const look = envelopeLooks[themeId].button;
+  const look = envelopeLooks[lookId].button;
   const isCompact = Boolean(plus || props.compact || look.isLow);
   const face = look.elsewhere?.[treatment] ?? look;
 

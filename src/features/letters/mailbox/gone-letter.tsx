@@ -17,7 +17,7 @@ export function GoneLetter({ mode, onBack }: { mode: SocialLetter['mode']; onBac
         secondary
         label={t('Вернуться к конвертам')}
         palette={palette}
-        themeId={id}
+        lookId={id}
         treatment="read"
         onPress={onBack}
       />

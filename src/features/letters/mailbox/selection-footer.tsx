@@ -13,15 +13,15 @@ type SelectionFooterProps = {
   /** Only favourites are listed. */
   areFavorites: boolean;
   palette: EnvelopePalette;
-  themeId: EnvelopeStyleId;
+  lookId: EnvelopeStyleId;
   onBack: () => void;
 };
 
 /** What can be done with the letters that were chosen. */
-export function SelectionFooter({ selection, areFavorites, palette, themeId, onBack }: SelectionFooterProps) {
+export function SelectionFooter({ selection, areFavorites, palette, lookId, onBack }: SelectionFooterProps) {
   const isOnline = useSocialRuntime(({ online }) => online);
   const { selected, confirm, busy, error } = selection;
-  const button = { palette, themeId };
+  const button = { palette, lookId };
   const hasNone = selected.length === 0;
   return (
     <>

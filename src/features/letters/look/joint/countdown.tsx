@@ -6,7 +6,7 @@ import { envelopeLooks, type JointStyle } from '../../looks/look-list';
 import { Plate } from '../plate';
 
 type JointCountdownProps = {
-  styleId: JointStyle;
+  lookId: JointStyle;
   /** When the letter is open on both sides, by the shared time. */
   openAt: number;
   /** Translated. */
@@ -14,15 +14,15 @@ type JointCountdownProps = {
 };
 
 /** The last seconds before two people open a letter. */
-export function JointCountdown({ styleId, openAt, label }: JointCountdownProps) {
-  const { ground, art, mode, corner, ink, foot } = envelopeLooks[styleId].countdown;
+export function JointCountdown({ lookId, openAt, label }: JointCountdownProps) {
+  const { ground, art, mode, corner, ink, foot } = envelopeLooks[lookId].countdown;
   return (
     <View
       style={[styles.panel, foot !== undefined && styles.aboveFoot, { borderRadius: corner, backgroundColor: ground }]}
     >
       <Plate source={art} mode={mode} />
       {foot && <View style={styles.foot}>{foot}</View>}
-      <Seconds styleId={styleId} openAt={openAt} />
+      <Seconds lookId={lookId} openAt={openAt} />
       <SectionText matchIos style={[styles.label, ink !== undefined && { color: ink }]}>
         {label}
       </SectionText>
@@ -31,7 +31,7 @@ export function JointCountdown({ styleId, openAt, label }: JointCountdownProps) 
 }
 
 /** All that a second draws anew. */
-function Seconds({ styleId, openAt }: Omit<JointCountdownProps, 'label'>) {
+function Seconds({ lookId, openAt }: Omit<JointCountdownProps, 'label'>) {
   const [left, setLeft] = useState(() => secondsUntil(openAt));
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout>;
@@ -44,7 +44,7 @@ function Seconds({ styleId, openAt }: Omit<JointCountdownProps, 'label'>) {
     tick();
     return () => clearTimeout(timer);
   }, [openAt]);
-  const { display, countdown } = envelopeLooks[styleId];
+  const { display, countdown } = envelopeLooks[lookId];
   const { ink, hasGlow } = countdown;
   return (
     <SectionText

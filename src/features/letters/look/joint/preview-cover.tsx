@@ -6,13 +6,13 @@ import { Plate } from '../plate';
 import { coverSize } from '../title-size';
 
 /** A letter as the other one will find it. */
-export function JointPreviewCover({ styleId, title, width }: { styleId: JointStyle; title: string; width: number }) {
-  const { cover, display, preview, stationery } = envelopeLooks[styleId];
+export function JointPreviewCover({ lookId, title, width }: { lookId: JointStyle; title: string; width: number }) {
+  const { cover, display, preview, stationery } = envelopeLooks[lookId];
   return (
     <View style={[styles.cover, { minHeight: width * preview.height }, preview.place]}>
       <Plate source={cover} mode={preview.mode} />
       <EnvelopeContentPaper
-        themeId={styleId}
+        lookId={lookId}
         testID="together-preview-cover-label"
         style={[styles.label, { borderColor: stationery.edge }]}
       >

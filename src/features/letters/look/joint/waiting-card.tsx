@@ -8,7 +8,7 @@ import { Plate } from '../plate';
 import { coverSize, titleScale } from '../title-size';
 
 type JointWaitingCardProps = {
-  styleId: JointStyle;
+  lookId: JointStyle;
   letter: SocialLetter;
   width: number;
   /** What the other one is called. */
@@ -26,10 +26,10 @@ type JointWaitingCardProps = {
 
 /** A letter that waits until both are there. */
 export function JointWaitingCard(props: JointWaitingCardProps) {
-  const { styleId, letter, width, status, scale, disabled = false } = props;
+  const { lookId, letter, width, status, scale, disabled = false } = props;
   const { id, title, from } = letter;
   const people = t(from === 'peer' ? 'Отправитель: {0}' : 'Получатель: {0}', [props.peer]);
-  const { display, cover, card } = envelopeLooks[styleId];
+  const { display, cover, card } = envelopeLooks[lookId];
   const look = card(width, scale);
   const fontSize = coverSize(title, look.room, look.size * titleScale(title) * Math.min(scale, 1.3));
   const lines = (

@@ -33,7 +33,7 @@ export function SupportLetterCover(props: SupportLetterCoverProps) {
   const fontSize = lineSize(title, usePageWidth() - 2 * PAGE_MARGIN, 24);
   const text = { color: darkPage?.ink ?? palette.muted };
   const cloud = <Plate source={offline} />;
-  const button = { palette, themeId: id, treatment: 'cover' } as const;
+  const button = { palette, lookId: id, treatment: 'cover' } as const;
   return (
     <View testID="support-letter-cover" style={[styles.cover, { backgroundColor: darkPage?.ground }]}>
       {!online ? (
@@ -97,7 +97,7 @@ export function SupportOpenedHeading({ title }: { title: string }) {
   const fontSize = lineSize(title, room, opened.size);
   return (
     <EnvelopeContentPaper
-      themeId={id}
+      lookId={id}
       testID="support-opened-heading"
       style={{ marginTop: 8, borderTopLeftRadius: corner, borderTopRightRadius: corner }}
     >

@@ -158,7 +158,7 @@ function Emptiness({ screen, look, isSearched }: { screen: SupportScreen; look: 
         {t(text)}
       </SectionText>
       {more && (
-        <SupportMailboxButton secondary palette={palette} themeId={id} label={t(more.label)} onPress={more.show} />
+        <SupportMailboxButton secondary palette={palette} lookId={id} label={t(more.label)} onPress={more.show} />
       )}
     </View>
   );

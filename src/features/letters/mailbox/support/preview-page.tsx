@@ -62,7 +62,7 @@ function Inside({ screen: { mailbox } }: { screen: SupportScreen }) {
   const { ink, muted } = stationery;
   const words = { fontFamily: bookFace, color: ink } as const;
   return (
-    <EnvelopeContentPaper themeId={id} style={styles.paper}>
+    <EnvelopeContentPaper lookId={id} style={styles.paper}>
       <SectionText matchIos style={[words, styles.title, { fontSize: s(29), lineHeight: s(36) }]}>
         {draft.title}
       </SectionText>

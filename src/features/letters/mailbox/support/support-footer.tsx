@@ -9,7 +9,7 @@ export function SupportFooter({ screen }: { screen: SupportScreen }) {
   const { mailbox, selection, list, back } = screen;
   const { page, loaded, busy, canPreview } = mailbox;
   const { id, palette, plainNew } = useEnvelopeAppearance('support');
-  const button = { palette, themeId: id };
+  const button = { palette, lookId: id };
   if (page === 'compose') {
     return (
       <SupportMailboxButton

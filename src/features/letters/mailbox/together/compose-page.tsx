@@ -75,7 +75,7 @@ export function ComposePage({ joint, messages }: { joint: JointMailbox; messages
         disabled
         label={t('Подсказать идею')}
         palette={palette}
-        themeId={id}
+        lookId={id}
         onPress={() => {}}
       />
       <MailboxIdeaChoice mailbox={mailbox} />

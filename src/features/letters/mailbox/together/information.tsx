@@ -33,7 +33,7 @@ export function JointInformation({ mailbox }: { mailbox: Mailbox }) {
           secondary
           label={t('Добавить файл')}
           palette={palette}
-          themeId={id}
+          lookId={id}
           disabled={!loaded || attachmentsFull || recordingPending || mailbox.busy}
           onPress={() => setPicking(true)}
         />

@@ -67,7 +67,7 @@ export function JointHeader({ joint, hasMasthead, dark }: JointHeaderProps) {
   );
   if (page !== 'letter') return line;
   return (
-    <EnvelopeContentPaper themeId={id} testID="together-letter-heading">
+    <EnvelopeContentPaper lookId={id} testID="together-letter-heading">
       {line}
     </EnvelopeContentPaper>
   );

@@ -87,7 +87,7 @@ export function ListPage({ joint, hasMasthead }: { joint: JointMailbox; hasMasth
           secondary
           label={t('Показать ещё')}
           palette={palette}
-          themeId={id}
+          lookId={id}
           onPress={() => setPortion({ place, shown: shown + PORTION })}
         />
       )}
@@ -137,7 +137,7 @@ function Empty({ joint, isSearching, hasLetters }: EmptyProps) {
           secondary
           label={t(button)}
           palette={palette}
-          themeId={id}
+          lookId={id}
           onPress={() => (run === 'search' ? list.setQuery('') : list.choose(list.side, run))}
         />
       )}

@@ -46,7 +46,7 @@ export function PreviewPage({ joint }: { joint: JointMailbox }) {
         })}
       </View>
       {tab === 'cover' ? (
-        <JointPreviewCover styleId={id} title={mailbox.draft.title} width={contentWidth} />
+        <JointPreviewCover lookId={id} title={mailbox.draft.title} width={contentWidth} />
       ) : (
         <Inside joint={joint} />
       )}
@@ -64,7 +64,7 @@ function Inside({ joint: { mailbox } }: { joint: JointMailbox }) {
   const name = nameOf(contact);
   const ink = { color: stationery.ink };
   return (
-    <EnvelopeContentPaper themeId={id} style={styles.paper}>
+    <EnvelopeContentPaper lookId={id} style={styles.paper}>
       <View style={styles.person}>
         <AvatarPicture name={name} photo={contact?.photo || contact?.profilePhoto} size={38} />
         <SectionText matchIos style={[styles.words, styles.fill, ink]}>

@@ -94,7 +94,7 @@ function Footer({ joint }: { joint: JointMailbox }) {
   const { id, palette } = useEnvelopeAppearance('together');
   const { mailbox, selection } = joint;
   const { page, loaded, busy, canPreview } = mailbox;
-  const button = { palette, themeId: id };
+  const button = { palette, lookId: id };
   if (page === 'list' && selection.refs) {
     return (
       <SelectionFooter

@@ -47,7 +47,7 @@ function WaitingLetter({ joint, letter }: { joint: JointMailbox; letter: SocialL
   return (
     <View ref={card} collapsable={false}>
       <JointWaitingCard
-        styleId={id}
+        lookId={id}
         letter={letter}
         width={contentWidth}
         scale={fontScale}
