@@ -191,8 +191,8 @@ function Pages() {
   return (
     <View style={{ gap: 16 }}>
       <ToolLooks />
-      {[answered, finished].map(entries => (
-        <PhotoPointMessage key={entries.length} card={photoPointCard(threadOf(entries), 1, nameOf)} onPress={nothing} />
+      {Object.entries({ answered, finished }).map(([name, entries]) => (
+        <PhotoPointMessage key={name} card={photoPointCard(threadOf(entries), 1, nameOf)} onPress={nothing} />
       ))}
       <PhotoPointActivity items={[{ entry: asked[0]!, topic: () => 'Связка от сарая', unread: 2 }]} onOpen={nothing} />
       <View style={{ height: 860 }}>
