@@ -242,7 +242,7 @@ test('a file that can’t be had for a day comes soon after it can', async () =>
 });
 
 test('files of a long absence come two at a time: each is held in memory as a whole', async () => {
-  const { receive, find, relay } = await start();
+  const { chat, receive, find, relay } = await start();
   const files = await Promise.all([1, 2, 3].map(number => sealedFile(idOf(number))));
   const answers: (() => void)[] = [];
   relay.mockImplementation(path => {
@@ -253,6 +253,9 @@ test('files of a long absence come two at a time: each is held in memory as a wh
     await receive('attachment', { attachment, secureMedia }, secureMedia.id);
   await new Promise(resolve => setTimeout(resolve, 50));
   expect(answers).toHaveLength(2);
+  // Many polls pass until all are here: each that joined them would leave something in memory for every file.
+  const joined = vi.spyOn(chat.secureFiles, 'fetch');
+  chat.secureFiles.start();
   for (let done = 0; done < 3; done++) {
     await vi.waitFor(() => expect(answers.length).toBeGreaterThan(done));
     answers[done]!();
@@ -260,6 +263,7 @@ test('files of a long absence come two at a time: each is held in memory as a wh
   for (const { secureMedia } of files) {
     await vi.waitFor(() => expect(find(secureMedia.id)).not.toHaveProperty('mediaDownload'));
   }
+  expect(joined).not.toHaveBeenCalled();
 });
 
 test('whoever has sent many files keeps nobody else’s waiting until the last has come', async () => {

@@ -51,25 +51,9 @@ export class SecureFiles {
     if (!attachment || !secureMedia) return;
     // It waits, and goes on when the chat is connected.
     if (!chat.server) throw new Error(NOT_CONNECTED);
-    await this.runs(historyKey(message), async () => {
-      const receive = () => receiveSecureFile(chat, { id, data: { secureMedia } }, attachment, from);
-      try {
-        // What the user has removed from this device counts as received.
-        if (!(await isMediaRemoved(chat.identity.publicKey, chat.peer, message))) await this.inTurn(message, receive);
-        if (from === 'peer') {
-          // Before the mark goes: an app that is killed in between comes back to the file, and so to the receipt.
-          const isRead = findMessage(chat.messages, message)?.readAt !== undefined;
-          await this.receipts.confirm(id, isRead, true);
-        }
-        await markDownload(chat, message);
-      } catch (failure) {
-        this.pause(historyKey(message));
-        if (!chat.closed) await markDownload(chat, message, 'failed');
-        // Only now has the message a button for that: on a full disk it may go without.
-        if (isUpToUser(failure)) this.files.pause(historyKey(message), Number.POSITIVE_INFINITY);
-        throw failure;
-      }
-    });
+    const key = historyKey(message);
+    const receive = () => receiveSecureFile(chat, { id, data: { secureMedia } }, attachment, from);
+    await this.runs(key, () => this.files.fetch(key, () => this.finish(message, receive)));
   }
 
   /** The same for a letter. An own one may have been taken back meanwhile. */
@@ -91,8 +75,10 @@ export class SecureFiles {
 
   /** Goes on with the files that the chat still waits for, and whose turn it is: the network of a phone comes and goes. */
   start(): void {
+    const { files } = this;
     for (const message of this.chat.pendingWork().secureDownloads) {
-      if (this.files.turnOf(historyKey(message)) <= performance.now()) this.fetch(message).catch(() => {});
+      const key = historyKey(message);
+      if (!files.isFetching(key) && files.turnOf(key) <= performance.now()) this.fetch(message).catch(() => {});
     }
   }
 
@@ -100,6 +86,27 @@ export class SecureFiles {
   goOn(): void {
     this.files.goOn();
     this.start();
+  }
+
+  private async finish(message: ChatMessage, receive: () => Promise<void>): Promise<void> {
+    const { chat } = this;
+    const { id, from } = message;
+    try {
+      // What the user has removed from this device counts as received.
+      if (!(await isMediaRemoved(chat.identity.publicKey, chat.peer, message))) await this.inTurn(message, receive);
+      if (from === 'peer') {
+        // Before the mark goes: an app that is killed in between comes back to the file, and so to the receipt.
+        const isRead = findMessage(chat.messages, message)?.readAt !== undefined;
+        await this.receipts.confirm(id, isRead, true);
+      }
+      await markDownload(chat, message);
+    } catch (failure) {
+      this.pause(historyKey(message));
+      if (!chat.closed) await markDownload(chat, message, 'failed');
+      // Only now has the message a button for that: on a full disk it may go without.
+      if (isUpToUser(failure)) this.files.pause(historyKey(message), Number.POSITIVE_INFINITY);
+      throw failure;
+    }
   }
 
   private async inTurn({ id, from, mediaDownload }: ChatMessage, fetch: () => Promise<void>): Promise<void> {
