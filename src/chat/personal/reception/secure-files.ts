@@ -101,10 +101,15 @@ export class SecureFiles {
       }
       await markDownload(chat, message);
     } catch (failure) {
-      this.pause(historyKey(message));
+      const key = historyKey(message);
+      this.pause(key);
       if (!chat.closed) await markDownload(chat, message, 'failed');
       // Only now has the message a button for that: on a full disk it may go without.
-      if (isUpToUser(failure)) this.files.pause(historyKey(message), Number.POSITIVE_INFINITY);
+      if (isUpToUser(failure)) {
+        this.files.pause(key, Number.POSITIVE_INFINITY);
+        // Whoever tries again begins with a short pause.
+        this.pauses.delete(key);
+      }
       throw failure;
     }
   }
