@@ -22,7 +22,7 @@ import {
   type SendingItem,
   without,
 } from './noted-sendings';
-import { createQueueWatch, queuedFor, type Sent } from './queued-files';
+import { createQueueWatch, queuedFor, type Sent } from './queue-watch';
 
 export type SendingDesk = {
   /** Looks for what other apps have shared, and goes on with what is on its way. */

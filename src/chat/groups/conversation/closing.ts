@@ -17,6 +17,6 @@ export const closingOperations = {
 
   stopWakes(this: GroupConversation): void {
     this.outbox.pause();
-    this.controlQueue.stop();
+    this.waitingChanges.stop();
   },
 };

@@ -15,6 +15,9 @@ import type { SealedPartReader } from '../../media/transfer/part-exchange';
 import type { SendLane } from '../../message-send-queue';
 import type { BegunMessage, NamedMessage, OpenChat } from '../../open-chat';
 import type { OutgoingIntent } from '../../outgoing-intent';
+import { react } from '../changes/reactions';
+import { GroupReads } from '../changes/reads';
+import { WaitingChanges } from '../changes/waiting-changes';
 import { GroupDeletions } from '../deletion/delete-and-clear';
 import { DeletionLog } from '../deletion/deletion-log';
 import { RemovedFiles } from '../deletion/removed-files';
@@ -24,10 +27,7 @@ import { preparedMediaContext } from '../files/prepared-files';
 import { type GroupShareJob, importSystemShare } from '../files/share-import';
 import type { GroupHub } from '../hub/group-hub';
 import { GroupArchive } from '../receiving/archive';
-import { ControlQueue } from '../receiving/control-queue';
 import { GroupInbox } from '../receiving/inbox';
-import { react } from '../receiving/reactions';
-import { GroupReads } from '../receiving/reads';
 import { BegunFiles } from '../sending/begun-files';
 import { GroupOutbox } from '../sending/outbox';
 import { OutgoingPlaces } from '../sending/outgoing-places';
@@ -119,9 +119,9 @@ export class GroupConversation implements OpenChat {
   readonly mediaController = new AbortController();
 
   readonly openedFiles = new OpenedFiles(this);
-  readonly controlQueue = new ControlQueue(this);
-  readonly reads = new GroupReads(this, this.controlQueue);
-  readonly incomingFiles = new IncomingFiles(this, this.openedFiles, this.reads, this.controlQueue);
+  readonly waitingChanges = new WaitingChanges(this);
+  readonly reads = new GroupReads(this, this.waitingChanges);
+  readonly incomingFiles = new IncomingFiles(this, this.openedFiles, this.reads, this.waitingChanges);
   readonly deletionLog = new DeletionLog(this);
   readonly archive = new GroupArchive(this, this.reads, this.deletionLog);
   readonly inbox = new GroupInbox(this, this.archive, this.incomingFiles);
@@ -130,7 +130,7 @@ export class GroupConversation implements OpenChat {
     this.departures,
     this.unsavedTexts,
     this.outbox,
-    this.controlQueue,
+    this.waitingChanges,
     this.deletionLog,
   );
   readonly removedFiles = new RemovedFiles(this);

@@ -58,7 +58,7 @@ export const lifecycleOperations = {
     this.outbox.sendDue();
     await this.deletions.withdraw();
     await this.reads.flush();
-    await this.controlQueue.flush();
+    await this.waitingChanges.flush();
   },
 
   async setMuted(this: GroupConversation, muted: boolean): Promise<void> {

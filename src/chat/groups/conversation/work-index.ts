@@ -1,7 +1,7 @@
 import { compareGroupMessages } from '@/model/messages/groups/group-messages';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { listWork, type WorkLists } from '../../work-lists';
-import { isOpen } from '../receiving/read-status';
+import { isOpen } from '../changes/read-status';
 import { isWaiting } from '../sending/waiting-messages';
 import type { GroupConversation } from './group-conversation';
 import { isUnread } from './unread';

@@ -4,11 +4,11 @@ import { hex } from '@/core/crypto/codecs';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { Departures } from '../../departures';
 import type { NamedMessage } from '../../open-chat';
+import type { WaitingChanges } from '../changes/waiting-changes';
 import type { GroupCore } from '../conversation/group-core';
 import type { GroupWireReference } from '../conversation/history-record';
 import { secureActive } from '../conversation/secure-road';
 import { refreshVisibility } from '../receiving/archive-ingest';
-import type { ControlQueue } from '../receiving/control-queue';
 import type { GroupOutbox } from '../sending/outbox';
 import type { UnsavedTexts } from '../sending/unsaved-texts';
 import { deleteLocal } from './delete-locally';
@@ -33,7 +33,7 @@ export class GroupDeletions {
     private readonly departures: Departures<GroupMessage>,
     private readonly unsavedTexts: UnsavedTexts,
     private readonly outbox: GroupOutbox,
-    private readonly controlQueue: ControlQueue,
+    private readonly waitingChanges: WaitingChanges,
     private readonly log: DeletionLog,
   ) {}
 
@@ -136,7 +136,7 @@ export class GroupDeletions {
     await this.outbox.withhold(selected, async () => {
       if (scope === 'all') await chat.serial(() => queueDeletions(chat, selected));
       await deleteLocal(chat, selected);
-      if (scope === 'all') await this.controlQueue.flush();
+      if (scope === 'all') await this.waitingChanges.flush();
     });
   }
 }

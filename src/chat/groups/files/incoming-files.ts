@@ -8,11 +8,11 @@ import { type GroupMessage, groupMessageKey } from '@/model/messages/message-rec
 import { statusOf } from '@/net/api/client/request-errors';
 import { AwaitedFiles } from '../../awaited-files';
 import { withMediaTransfer } from '../../media/transfer/transfer-slots';
+import type { GroupReads } from '../changes/reads';
+import { receiptFor } from '../changes/receipts';
+import type { WaitingChanges } from '../changes/waiting-changes';
 import type { GroupCore } from '../conversation/group-core';
 import { canConfirm, secureActive } from '../conversation/secure-road';
-import type { ControlQueue } from '../receiving/control-queue';
-import type { GroupReads } from '../receiving/reads';
-import { receiptFor } from '../receiving/receipts';
 import { groupPreviewKey, invalidateGroupPreviews } from '../video/video-preview';
 import { fetchAhead } from './fetch-during-upload';
 import { assertPendingAccess, checkMediaCancelled, MediaGoneError } from './file-checks';
@@ -48,7 +48,7 @@ export class IncomingFiles {
     private readonly chat: GroupCore,
     private readonly openedFiles: OpenedFiles,
     private readonly reads: GroupReads,
-    private readonly controlQueue: ControlQueue,
+    private readonly waitingChanges: WaitingChanges,
   ) {}
 
   /** Whether a file that isn't here can't be had any more. */
@@ -205,7 +205,7 @@ export class IncomingFiles {
       await hub.api.groupRequest('/api/groups/history/ack', { items: [{ groupId, sender, id }] });
     }
     await this.reads.flush();
-    await this.controlQueue.flush();
+    await this.waitingChanges.flush();
   }
 
   /** The file is here: the message says so, and its author hears of it. */

@@ -1,13 +1,13 @@
 import { setIdleTimeout } from '@/basics/idle-timeout';
 import { pauseLeft } from '@/basics/pause';
 import { isIntegerWithin } from '@/basics/record-checks';
+import type { GroupReads } from '../changes/reads';
 import { errorText } from '../conversation/errors';
 import type { GroupCore } from '../conversation/group-core';
 import type { GroupHistoryCursor } from '../conversation/history-record';
 import type { DeletionLog } from '../deletion/deletion-log';
 import { ingestArchive } from './archive-ingest';
 import { isHistoryPage } from './history-page';
-import type { GroupReads } from './reads';
 
 const ROWS_ASKED = 50;
 /** A longer chat would take too long to look through before it becomes secure. */

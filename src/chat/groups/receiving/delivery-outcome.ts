@@ -1,10 +1,10 @@
 import { findGroupMessage, mergeGroupMessages } from '@/model/messages/groups/group-merge';
 import type { GroupMessage } from '@/model/messages/message-records';
 import type { SecureDeliveryFailure } from '@/secure/protocol/chat/received-message';
+import { withoutControls } from '../changes/waiting-changes';
 import { GroupProtocolError } from '../conversation/errors';
 import type { GroupCore } from '../conversation/group-core';
 import type { GroupHistoryRecord } from '../conversation/history-record';
-import { withoutControls } from './control-queue';
 
 /** The relay has taken an own message or control. `guard` fails once that is no concern of this chat any more. */
 export async function publishedSecure(chat: GroupCore, id: string, guard: () => void): Promise<void> {

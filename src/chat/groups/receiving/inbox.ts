@@ -2,6 +2,7 @@ import { encodeUtf8 } from '@/core/crypto/codecs';
 import { groupId, groupKey } from '@/model/messages/groups/group-record';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import { confirmDelivery } from '../changes/receipts';
 import type { GroupCore } from '../conversation/group-core';
 import { groupNotificationId } from '../conversation/notification-id';
 import type { IncomingFiles } from '../files/incoming-files';
@@ -9,7 +10,6 @@ import type { GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
 import type { GroupArchive } from './archive';
 import { ingestArchive } from './archive-ingest';
 import { isNews, KEPT_FOR_REVIEW, setAside } from './kept-for-review';
-import { confirmDelivery } from './receipts';
 
 const MOST_REJECTED = 100;
 

@@ -11,6 +11,7 @@ import { parseTextMessage } from '@/model/messages/message-options';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { passesFence, prepareLegacyGroupArchive } from '@/net/api/fence/legacy-write-fence';
 import { retainLegacySecureMessage } from '@/secure/protocol/journals/legacy-inbox-review';
+import { receiptFor } from '../changes/receipts';
 import { GroupProtocolError, protocol } from '../conversation/errors';
 import type { GroupConversation } from '../conversation/group-conversation';
 import type { GroupCore } from '../conversation/group-core';
@@ -20,7 +21,6 @@ import { legacyGroupContext } from '../sending/wire';
 import { VOICE_LABEL } from './archive-rows';
 import { noteRejected } from './inbox';
 import { assertOwnRow, KEPT_FOR_REVIEW } from './kept-for-review';
-import { receiptFor } from './receipts';
 import { receiveReaction, receiveReceipt } from './received-controls';
 
 /** Takes a row of a server without an archive: it forgets a message as soon as that was taken. */

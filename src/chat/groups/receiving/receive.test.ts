@@ -59,7 +59,7 @@ test('messages come in once, are confirmed to their authors, and alert the user'
   await deliver(...rows);
   expect([chat.messages.length, received.mock.calls.length, chat.controls.length]).toEqual([2, 2, 2]);
 
-  await chat.controlQueue.flush();
+  await chat.waitingChanges.flush();
   const sent = server.sent(SEND) as { kind: string; capsules: { recipient: string }[] }[];
   const readers = sent.map(({ kind, capsules }) => [kind, ...capsules.map(({ recipient }) => recipient)]);
   expect(readers).toEqual([
@@ -83,7 +83,7 @@ test('after a day of many messages each author hears at once what has arrived', 
   // However busy the machine is, this takes no time.
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
   onTestFinished(() => clock.mockRestore());
-  await chat.controlQueue.flush();
+  await chat.waitingChanges.flush();
   // Each is joined, and all that were sent go at once: in a large group every write of the queue is long.
   expect(changes).toHaveBeenCalledTimes(3 + 1);
   const confirmed = sealed.mock.calls.map(([, , , { targetAuthor, ids }]) => [targetAuthor, new Set(ids as []).size]);

@@ -1,12 +1,12 @@
 import type { SecureReceivedMessage } from '@/secure/protocol/chat/received-message';
 import { applyArchiveControls, unfinishedControls } from '../activity/archive-controls';
+import { withoutControls } from '../changes/waiting-changes';
 import { GroupProtocolError } from '../conversation/errors';
 import type { GroupCore } from '../conversation/group-core';
 import type { GroupArchiveControl } from '../conversation/history-record';
 import { eraseLeftovers } from '../deletion/leftovers';
 import type { GroupControlKind } from '../sending/wire-records';
 import { isReactionData, isReceiptData, namesMessages } from './control-data';
-import { withoutControls } from './control-queue';
 
 /** Takes a receipt, reaction or deletion of the secure protocol. It waits for messages that aren't here yet. */
 export async function receiveSecureControl(

@@ -58,7 +58,7 @@ async function start(canReceive = () => true) {
 
 test('a message is stored once, announced once, and its receipt waits to be sent', async () => {
   const { chat, receive, received } = await start();
-  const flush = vi.spyOn(chat.controlQueue, 'flush').mockResolvedValue();
+  const flush = vi.spyOn(chat.waitingChanges, 'flush').mockResolvedValue();
   for (let time = 0; time < 2; time++) await receive('text', 1, { text: 'Hi', authorName: 'Boris' });
   await receive('text', 2, { text: 'From the tablet' }, anna);
   const [first, own] = chat.messages;

@@ -3,7 +3,7 @@ import { StyleSheet, View } from 'react-native';
 import type { Attachment } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { appState } from '@/platform/app-state';
-import { VoiceMessagePlayer } from '@/screens/media/playback/voice-player';
+import { VoiceMessagePlayer } from '@/screens/media/playback/voice-message';
 import { saveCopy } from '@/screens/media/resource/external-copy';
 import { useNativeMediaResource } from '@/screens/media/resource/media-resource';
 import { type ChatMediaSource, useMediaSource } from '@/screens/media/resource/media-source';

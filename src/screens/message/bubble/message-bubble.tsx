@@ -5,7 +5,7 @@ import { language, t } from '@/core/i18n/language';
 import { readableText } from '@/model/activities/packet-text';
 import { photoQuestion } from '@/model/activities/quotes';
 import type { AnyMessage, ReplyReference } from '@/model/messages/message-records';
-import { VoiceMessagePlayer } from '@/screens/media/playback/voice-player';
+import { VoiceMessagePlayer } from '@/screens/media/playback/voice-message';
 import { Icon } from '@/ui/kit/icons/icon';
 import { PlainView } from '@/ui/kit/light/plain-view';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';

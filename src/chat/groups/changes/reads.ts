@@ -7,12 +7,12 @@ import { type GroupMessage, groupMessageKey } from '@/model/messages/message-rec
 import type { GroupCore } from '../conversation/group-core';
 import { canConfirm, secureActive } from '../conversation/secure-road';
 import { isSecureMessage } from '../deletion/selected-messages';
+import { MOST_IN_CONTROL } from '../receiving/control-data';
 import { wireIdOf } from '../sending/waiting-wires';
-import { MOST_IN_CONTROL } from './control-data';
-import type { ControlQueue } from './control-queue';
 import { isOpen, readByAll, withoutGone } from './read-status';
 import { type GroupReaders, parseReaders, secureReaders } from './readers';
 import { readReceipts } from './receipts';
+import type { WaitingChanges } from './waiting-changes';
 
 const MOST_ASKED = 100;
 
@@ -26,7 +26,7 @@ export class GroupReads {
 
   constructor(
     private readonly chat: GroupCore,
-    private readonly controlQueue: ControlQueue,
+    private readonly waitingChanges: WaitingChanges,
   ) {}
 
   /** By author and id. It stays on this device. */
@@ -67,7 +67,7 @@ export class GroupReads {
     }
     if (chat.readOnly) return;
     await this.flush();
-    await this.controlQueue.flush();
+    await this.waitingChanges.flush();
   }
 
   /** Tells the server what the user has read, from which the authors learn it for sure. */

@@ -98,7 +98,7 @@ test('a refused control holds up no other, and one for members of before is seal
     taken.push(id);
     return {};
   };
-  await chat.controlQueue.flush();
+  await chat.waitingChanges.flush();
   expect(taken).toHaveLength(2);
   expect(chat.controls).toEqual([refused]);
 });
@@ -131,7 +131,7 @@ test('a reaction that is stored while the last receipt leaves is sent, too', asy
   const store = chat.change.bind(chat);
   let answer = () => {};
   server.answers[SEND] = () => new Promise<void>(resolve => (answer = resolve));
-  const flushed = chat.controlQueue.flush();
+  const flushed = chat.waitingChanges.flush();
   await vi.waitFor(() => expect(server.sent(SEND)).toHaveLength(1));
   server.answers[SEND] = () => ({});
   vi.spyOn(chat, 'change').mockImplementationOnce(async (...given) => {
@@ -215,7 +215,7 @@ test('over a slow network the queue gets shorter, however often the app is ended
     vi.advanceTimersByTime(5000);
     return {};
   };
-  await expect(chat.controlQueue.flush()).rejects.toThrow();
+  await expect(chat.waitingChanges.flush()).rejects.toThrow();
   server.answers[SEND] = () => Promise.reject(refusal(500));
   const next = await newHub(hub.api);
   await next.initialize();

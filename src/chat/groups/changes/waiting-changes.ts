@@ -6,11 +6,11 @@ import type { GroupCore } from '../conversation/group-core';
 import type { GroupControl } from '../conversation/history-record';
 import { canConfirm } from '../conversation/secure-road';
 import { tellFailure } from '../hub/running-pass';
+import { MOST_IN_CONTROL } from '../receiving/control-data';
 import { submit } from '../sending/submit';
-import { MOST_IN_CONTROL } from './control-data';
 
 /** Receipts, reactions and deletions on their way out. They are stored with what they tell of, as the `controls` of the chat. */
-export class ControlQueue {
+export class WaitingChanges {
   private readonly runs = createSingleFlight<void>();
   private wake?: ReturnType<typeof setTimeout> | undefined;
 

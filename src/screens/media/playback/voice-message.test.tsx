@@ -5,7 +5,7 @@ import { applyLanguage } from '@/core/i18n/language';
 import type { AnyMessage } from '@/model/messages/message-records';
 import { network } from '@/platform/network-state.memory';
 import type { ChatMediaSource } from '../resource/media-source';
-import { VoiceMessagePlayer } from './voice-player';
+import { VoiceMessagePlayer } from './voice-message';
 
 test('a recording that the network has cut off comes once it is back', async () => {
   applyLanguage('ru');

@@ -5,7 +5,7 @@ import { type GroupMessage, groupMessageKey } from '@/model/messages/message-rec
 import type { GroupCore } from '../conversation/group-core';
 import type { GroupControl } from '../conversation/history-record';
 import { canConfirm } from '../conversation/secure-road';
-import { MOST_IN_CONTROL } from './control-data';
+import { MOST_IN_CONTROL } from '../receiving/control-data';
 
 /** What tells the author of a message how far it has come. */
 export async function receiptFor(
