@@ -9,7 +9,7 @@ import { SignInAgain } from '@/screens/account/entry/sign-in-again';
 import { ProfileCoverRuntime } from '@/screens/people/covers/cover-runtime';
 import { LocalContentMigrationRuntime } from '../migration/migration-runtime';
 import { CacheWarning } from '../prompts/cache-warning';
-import { SystemShareRuntime } from '../system-share/share-runtime';
+import { SystemShareRuntime } from '../sealed-shares/share-runtime';
 import { AppBadgeRuntime } from './badge-runtime';
 import { DialogContacts } from './dialog-contacts';
 import { GroupRuntime } from './group-runtime';

@@ -7,8 +7,8 @@ import { incomingShares } from '@/platform/shared-content';
 import { arriveAtChat } from '@/screens/shell/arrivals';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { isEntryHidden, useEntryLock } from '../entry-lock/entry-lock';
-import { ShareSheet } from '../system-share/share-sheet';
 import type { Sending } from './noted-sendings';
+import { ShareSheet } from './share-sheet';
 import { createSendingDesk, type SendingDesk } from './unfinished-sendings';
 
 /**

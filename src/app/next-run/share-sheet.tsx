@@ -15,7 +15,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { uiSize } from '@/ui/kit/text/ui-scale';
 import { NativeSheet } from '@/ui/kit/windows/native-sheet';
 import { colors } from '@/ui/theme/themed-styles';
-import type { Sending, SendingItem } from '../next-run/noted-sendings';
+import type { Sending, SendingItem } from './noted-sendings';
 
 /** So many are shown; of the others there is the number. */
 const MOST_SHOWN = 4;
