@@ -206,7 +206,7 @@ function firstPending({ items }: AdminHelpOverview): AdminHelpEntry | undefined 
   return items.find(({ pending }) => pending > 0);
 }
 
-export function useSupportMailbox(client: ServerClient): SupportMailbox {
+export function useMailbox(client: ServerClient): SupportMailbox {
   const mailbox = useMemo(() => new SupportMailbox(client), [client]);
   useEffect(() => {
     void mailbox.load();

@@ -15,13 +15,13 @@ import type { BackSlot } from '../section-props';
 import { MessageThread } from './message-thread';
 import { Reply } from './reply';
 import { RequestQueue } from './request-queue';
-import { type SupportMailbox, useSupportMailbox } from './support-mailbox';
+import { type SupportMailbox, useMailbox } from './support-mailbox';
 
 type SupportPageProps = { client: ServerClient; onBack: () => void; onModeration: () => void; backRef: BackSlot };
 
 /** Each of its parts is drawn for what it shows alone: a poll and a letter typed touch no message. */
 export function SupportPage({ client, onBack, onModeration, backRef }: SupportPageProps) {
-  const mailbox = useSupportMailbox(client);
+  const mailbox = useMailbox(client);
   const { isSending, isBusy, isLocked, isWritten } = usePart(mailbox, ({ sending, download, unconfirmed }) => ({
     isSending: sending,
     isBusy: sending || download !== '',

@@ -14,7 +14,7 @@ import { socialLetterRef } from '@/model/letters/social-letter';
 import type { PickedMedia } from '@/platform/media-picker';
 import { takenMeanwhile } from '@/screens/media/picking/camera-app';
 import { createMailboxController } from './mailbox-controller';
-import { useSupportMailbox } from './use-support-mailbox';
+import { useMailbox } from './use-mailbox';
 
 vi.mock('@/screens/media/picking/camera-app', { spy: true });
 vi.mock('./pickers', () => ({
@@ -198,7 +198,7 @@ test('an own letter is written on as a copy, and one that was opened is answered
 });
 
 test('a letter to somebody who leaves meanwhile asks for another recipient', async () => {
-  const { result, unmount } = renderHook(() => useSupportMailbox(hub));
+  const { result, unmount } = renderHook(() => useMailbox(hub));
   await waitFor(() => expect(result.current).toMatchObject({ loaded: true, draft: { peer } }));
   await storeContacts(hub.identity!, []);
   await act(() => contactBook.refresh());

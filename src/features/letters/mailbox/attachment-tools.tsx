@@ -6,7 +6,7 @@ import { EnvelopeVoiceRecorder } from '@/screens/media/recording/envelope-record
 import { useCallBusy } from '@/screens/shell/messenger-context';
 import { Icon } from '@/ui/kit/icons/icon';
 import { SectionText } from '@/ui/kit/text/section-text';
-import type { Mailbox } from '../drafts/use-support-mailbox';
+import type { Mailbox } from '../drafts/use-mailbox';
 import { useEnvelopeAppearance } from '../look/appearance';
 import { usePageWidth, useSupportMailboxMetrics } from '../look/mailbox-sizes';
 import type { EnvelopePalette } from '../looks/envelope-look';

@@ -6,7 +6,7 @@ import type { MailboxDraftAsset } from '@/model/letters/drafts/mailbox-draft';
 import { voiceTime } from '@/screens/media/recording/voice-time';
 import { RevealedPart } from '@/ui/kit/pages/page';
 import { SectionText } from '@/ui/kit/text/section-text';
-import type { Mailbox } from '../drafts/use-support-mailbox';
+import type { Mailbox } from '../drafts/use-mailbox';
 import type { EnvelopePalette } from '../looks/envelope-look';
 import type { ReadAsset } from './draft-file';
 import { SupportDraftMedia } from './draft-media';

@@ -1,7 +1,7 @@
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
 import { SectionText } from '@/ui/kit/text/section-text';
-import type { Mailbox } from '../drafts/use-support-mailbox';
+import type { Mailbox } from '../drafts/use-mailbox';
 import { useEnvelopeAppearance } from '../look/appearance';
 import type { EnvelopePalette } from '../looks/envelope-look';
 

@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react';
 import { useSocialRuntime } from '@/chat/letters/use-social-runtime';
 import { type MailboxFilter, mailboxLetters } from '@/model/letters/mailbox-list';
-import type { Mailbox } from '../drafts/use-support-mailbox';
+import type { Mailbox } from '../drafts/use-mailbox';
 import { filtersOf, type MailboxSide } from './list-controls';
 import type { MailboxSelection } from './selection';
 

@@ -5,7 +5,7 @@ import { visibleError } from '@/core/i18n/readable-errors';
 import { TransientNotice } from '@/ui/kit/notices/transient-notice';
 import { RevealedPart } from '@/ui/kit/pages/page';
 import { SectionText } from '@/ui/kit/text/section-text';
-import type { Mailbox } from '../drafts/use-support-mailbox';
+import type { Mailbox } from '../drafts/use-mailbox';
 
 type MailboxMessagesProps = {
   mailbox: Pick<Mailbox, 'notice' | 'error' | 'busy' | 'recorder'>;

@@ -5,7 +5,7 @@ import { groupProps } from '@/ui/kit/controls/group-props';
 import { menuKeys } from '@/ui/kit/keyboard/focus';
 import { MenuBackdrop } from '@/ui/kit/windows/anchored-menu';
 import { SequencedModal } from '@/ui/kit/windows/sequenced-modal';
-import type { Mailbox } from '../drafts/use-support-mailbox';
+import type { Mailbox } from '../drafts/use-mailbox';
 import type { EnvelopePalette } from '../looks/envelope-look';
 import { MailboxMenuItem, menuBox } from './menu-item';
 import { MailboxReel } from './reel';

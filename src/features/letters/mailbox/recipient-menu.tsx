@@ -7,7 +7,7 @@ import type { Contact } from '@/model/contacts/contact-record';
 import { AvatarPicture } from '@/ui/kit/people/avatar-picture';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { AnchoredMenu } from '@/ui/kit/windows/anchored-menu';
-import type { Mailbox } from '../drafts/use-support-mailbox';
+import type { Mailbox } from '../drafts/use-mailbox';
 import type { EnvelopePalette } from '../looks/envelope-look';
 import { useLetterContacts } from '../runtime/use-letter-contacts';
 import { LetterField } from './letter-field';

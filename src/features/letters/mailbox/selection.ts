@@ -6,7 +6,7 @@ import { networkErrorNotice } from '@/core/i18n/readable-errors';
 import { setMailboxFavorites } from '@/model/letters/letter-store';
 import { mailboxOpened, type SocialLetter, socialLetterRef } from '@/model/letters/social-letter';
 import { useNotice, useTask } from '@/ui/kit/hooks/use-task';
-import type { Mailbox } from '../drafts/use-support-mailbox';
+import type { Mailbox } from '../drafts/use-mailbox';
 
 export type MailboxSelection = ReturnType<typeof useMailboxSelection>;
 

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { SocialLetter } from '@/model/letters/social-letter';
-import type { Mailbox } from '../drafts/use-support-mailbox';
+import type { Mailbox } from '../drafts/use-mailbox';
 import type { useMailboxList } from './list-state';
 
 /** The ways into the writing of a letter, and out of it. `letter` is the one that was open last; `begun` hears of each way in. */

@@ -16,7 +16,7 @@ import { type ChatFileEntry, sizeOfFiles } from '../files/chat-files';
 import { ChatFileArchive } from '../files/file-archive';
 import { ChatFilesButton } from '../files/files-button';
 import type { ChatFileHost } from '../files/use-file-archive';
-import { ContactActions } from './contact-actions';
+import { ContactActionRow } from './contact-action-row';
 import { ContactHero } from './contact-hero';
 import { type CardSubject, useContactTiles } from './contact-tiles';
 import { FramedButton } from './framed-button';
@@ -70,7 +70,7 @@ export function ContactCard(props: CardProps) {
         }}
         bar={bar}
       >
-        {tiles.length > 0 && <ContactActions tiles={tiles} />}
+        {tiles.length > 0 && <ContactActionRow tiles={tiles} />}
       </ContactHero>
       <View style={styles.sections}>
         <Facts contact={contact} />

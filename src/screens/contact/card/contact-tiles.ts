@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react';
 import { t } from '@/core/i18n/language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { alertPreferences, watchAlertPreferences } from '@/ui/sounds/alert-preferences';
-import type { ContactTile } from './contact-actions';
+import type { ContactTile } from './contact-action-row';
 
 /** What can be done from the card. Each either leaves it or resolves when it is done. */
 type ContactCardActions = {

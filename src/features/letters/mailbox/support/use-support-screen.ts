@@ -3,7 +3,7 @@ import { useSocialRuntime } from '@/chat/letters/use-social-runtime';
 import { useContacts } from '@/model/contacts/use-account';
 import { socialLetterRef } from '@/model/letters/social-letter';
 import { useHeld } from '../../../together/frame/activity-host';
-import { useSupportMailbox } from '../../drafts/use-support-mailbox';
+import { useMailbox } from '../../drafts/use-mailbox';
 import type { MailboxProps } from '../../hub/mailboxes';
 import { useEnvelopeAppearance } from '../../look/appearance';
 import { useMailboxList } from '../list-state';
@@ -18,7 +18,7 @@ type Panel = 'details' | 'recipients' | 'draft';
 
 /** The mailbox of support as it is shown: its list, and where each page leads. */
 export function useSupportScreen({ hub, onBack, initialLetter, backRef }: MailboxProps) {
-  const mailbox = useSupportMailbox(hub, initialLetter);
+  const mailbox = useMailbox(hub, initialLetter);
   const selection = useMailboxSelection(mailbox);
   const list = useMailboxList(mailbox, selection);
   const { value: contacts } = useContacts();

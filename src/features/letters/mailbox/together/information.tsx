@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import type { Mailbox } from '../../drafts/use-support-mailbox';
+import type { Mailbox } from '../../drafts/use-mailbox';
 import { useEnvelopeAppearance } from '../../look/appearance';
 import { SupportMailboxButton } from '../../look/mailbox-button';
 import { MailboxMediaSource } from '../media-source';

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useSocialRuntime } from '@/chat/letters/use-social-runtime';
 import { mailboxOpened, socialLetterRef } from '@/model/letters/social-letter';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
-import { useSupportMailbox } from '../../drafts/use-support-mailbox';
+import { useMailbox } from '../../drafts/use-mailbox';
 import type { MailboxProps } from '../../hub/mailboxes';
 import { useMailboxList } from '../list-state';
 import { useMailboxSelection } from '../selection';
@@ -12,7 +12,7 @@ export type JointMailbox = ReturnType<typeof useTogetherMailbox>;
 
 /** The mailbox of letters for two, as it is used: what it lists, and the way through its pages. */
 export function useTogetherMailbox({ hub, initialLetter, onBack }: Omit<MailboxProps, 'backRef'>) {
-  const mailbox = useSupportMailbox(hub, initialLetter, 'together');
+  const mailbox = useMailbox(hub, initialLetter, 'together');
   const selection = useMailboxSelection(mailbox);
   const list = useMailboxList(mailbox, selection);
   /** The page that also shows what there is to know of letters. */

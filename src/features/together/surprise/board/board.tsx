@@ -11,9 +11,9 @@ import { RolesRow } from '../look/row';
 import { AddTaskCard, hasRoom } from './add-task';
 import { BoardPage, type EventView } from './board-page';
 import { Members } from './members';
-import { PlanLine, planOf } from './plan';
 import { Tabs } from './tabs';
 import { GivenTaskRow, stepId, TaskRow } from './tasks';
+import { PlanLine, planOf } from './when-and-where';
 
 /** The tasks of an event, which people take and give back. */
 export function Board(view: EventView) {

@@ -11,7 +11,7 @@ import { RolesRow } from '../look/row';
 import { AddTaskCard, hasRoom } from './add-task';
 import { BoardPage, type EventView } from './board-page';
 import { RolesConfirm } from './confirm';
-import { PlanLine, planOf } from './plan';
+import { PlanLine, planOf } from './when-and-where';
 
 type OwnTaskProps = EventView & {
   step: ExperimentStep;

@@ -14,13 +14,13 @@ import { withIdea } from './draft-ideas';
 import { createMailboxController } from './mailbox-controller';
 import type { MailboxMediaItem } from './pickers';
 
-export type Mailbox = ReturnType<typeof useSupportMailbox>;
+export type Mailbox = ReturnType<typeof useMailbox>;
 
 /**
  * What both mailboxes do: they show letters, and write them. `hub` stays the same for the life of the screen, as does
  * `initialLetter`, which is shown first.
  */
-export function useSupportMailbox(hub: Messenger, initialLetter?: string, mode: SocialLetter['mode'] = 'support') {
+export function useMailbox(hub: Messenger, initialLetter?: string, mode: SocialLetter['mode'] = 'support') {
   const [controller] = useState(() => createMailboxController(hub, mode, initialLetter));
   const { current, watch, start, attach, ...actions } = controller;
   const state = useSyncExternalStore(watch, current);

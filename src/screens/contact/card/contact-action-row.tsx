@@ -16,7 +16,7 @@ export type ContactTile = {
 };
 
 /** What can be done with a person at once, side by side. */
-export function ContactActions({ tiles }: { tiles: readonly ContactTile[] }) {
+export function ContactActionRow({ tiles }: { tiles: readonly ContactTile[] }) {
   return (
     <View style={styles.row}>
       {tiles.map(({ icon, title, label, disabled = false, selected = false, onPress }, place) => (
