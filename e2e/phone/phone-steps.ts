@@ -100,4 +100,6 @@ export async function speak(phone: AndroidPhone, ms: number): Promise<void> {
   const button = { role: 'button', name: 'Записать голосовое сообщение' };
   await phone.until('a recording', () => phone.do('press', button, ms));
   await phone.press('Отправить аудиозапись');
+  // Nothing can be heard before.
+  await phone.until('the end of the recording', () => phone.do('find', button));
 }
