@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
 import type { ComponentType, ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
@@ -8,6 +8,7 @@ import { person } from '@/model/contacts/contacts.fixture';
 import { pressBack } from '@/platform/back-request.memory';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
 import { CloseContacts, type CloseContactsProps } from './close-contacts';
+import { useBoard } from './use-board';
 
 const drawn: ReactNode[] = [];
 
@@ -110,4 +111,16 @@ test('a new order is stored once at a time, and a failure is told; “back” en
   await screen.findByText('Не удалось сохранить порядок. Попробуйте ещё раз.');
   await back();
   expect([isArranging(), pressBack()]).toEqual([false, false]);
+});
+
+test('the end of a hold opens no chat, even before the order to change is drawn', () => {
+  const onOpen = vi.fn();
+  const props = { contacts: favorites, searching: false, onOpen } as unknown as CloseContactsProps;
+  const { result } = renderHook(() => useBoard(props, { favorites, contacts: [] }));
+  const { arrange, tap } = result.current.actions;
+  act(() => {
+    arrange('favorites');
+    tap(favorites[0]!);
+  });
+  expect([result.current.arranged, onOpen.mock.calls]).toEqual(['favorites', []]);
 });

@@ -80,6 +80,8 @@ export function useBoard(props: CloseContactsProps, sections: BoardSections): Bo
         if (latest.current.searching) return;
         close();
         setChosen(section);
+        // A busy device hears of the end of the hold before it has drawn anew: that is no tap.
+        latest.current.arranged = section;
       },
       reveal({ publicKey }, isOpen) {
         setRevealed(known => (isOpen ? publicKey : known === publicKey ? undefined : known));
