@@ -20,7 +20,7 @@ import type { PrepareGroupMedia } from './store-message';
 import type { BlobGuard, OutgoingVideoPartReuse } from './wire-records';
 
 /** What the sender gives; the rest of the message follows from its place. */
-export type GroupContent = Pick<GroupMessage, 'text' | 'voice' | 'attachment'> & MessageOptions;
+type GroupContent = Pick<GroupMessage, 'text' | 'voice' | 'attachment'> & MessageOptions;
 
 /** All three call `onQueued` when the message is stored, and settle with the first attempt to send it. */
 export async function sendText(

@@ -76,7 +76,7 @@ type WritingLook = {
 };
 
 /** A picture of `w` × `h` units of its own, with room for the title at `x`, `y`. */
-export type CoverLook = {
+type CoverLook = {
   art: ImageSourcePropType;
   w: number;
   h: number;
