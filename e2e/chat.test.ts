@@ -1,5 +1,8 @@
-import type { Locator } from 'playwright-core';
-import { expect } from 'vitest';
+import { readFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import type { Locator, Page } from 'playwright-core';
+import { expect, onTestFinished } from 'vitest';
 import { browserTest } from './browser-test';
 import { message, messageField, write } from './chat-steps';
 import { middleOf } from './finger';
@@ -73,4 +76,33 @@ browserTest('two people talk', async ({ open }) => {
   await message(anna, 'Saturday').waitFor();
   expect(await message(anna, 'with cake').count()).toBe(0);
   expect(await messageField(anna).inputValue()).toBe('Half a th');
+});
+
+browserTest('below a link both see what it leads to, also after a new start', async ({ open }) => {
+  const host = createServer((request, response) => {
+    const isPage = request.url === '/tea';
+    response.setHeader('Content-Type', isPage ? 'text/html' : 'image/png');
+    response.end(
+      isPage
+        ? '<title>Tea</title><meta name="description" content="With cake"><meta property="og:image" content="icon.png">'
+        : readFileSync('assets/app-icon/icon.png'),
+    );
+  });
+  await new Promise<void>(resolve => host.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void host.close());
+  const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+  const boris = await open('Boris', { account: true });
+  await openChat(anna, 'Boris');
+  await openChat(boris, 'Anna');
+  await write(anna, `Look: http://127.0.0.1:${(host.address() as AddressInfo).port}/tea`);
+
+  const seeCard = async (page: Page) => {
+    const card = message(page, 'Look').getByRole('link', { name: 'Tea' });
+    await card.getByText('With cake').waitFor();
+    await expect.poll(() => card.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(1024);
+  };
+  await Promise.all([anna, boris].map(seeCard));
+  await boris.reload();
+  await openChat(boris, 'Anna');
+  await seeCard(boris);
 });

@@ -26,6 +26,7 @@ import { groups } from './areas/groups';
 import { ideas } from './areas/ideas';
 import { invitations } from './areas/invitations';
 import { jointLetters } from './areas/joint-letters';
+import { linkPreviews } from './areas/link-previews';
 import { policies } from './areas/policies';
 import { presence } from './areas/presence';
 import { profiles } from './areas/profiles';
@@ -80,6 +81,7 @@ export const areas: readonly Area[] = [
   adminOverview,
   adminEmail,
   ideas,
+  linkPreviews,
   events,
   constants,
 ];

@@ -19,6 +19,7 @@ import { loadSecret } from './ground/secret';
 import type { Aftermath, Route, Server } from './ground/server';
 import { serveSite } from './ground/site';
 import { createTries } from './ground/tries';
+import { openWeb, type Web } from './ground/web';
 import { codeLetter, senderMailbox } from './records/email-sender';
 import { personByToken, wasDeleted } from './records/people';
 import { createInstances } from './records/presence';
@@ -58,6 +59,7 @@ export type ServerSettings = {
   /** Which of the product's servers this is. The one abroad keeps less of what people do. */
   readonly region?: 'ru' | 'eea';
   readonly mail?: Mail;
+  readonly web?: Web;
   readonly now?: () => number;
   readonly log?: (line: string) => void;
 };
@@ -121,7 +123,7 @@ export async function startServer(settings: ServerSettings = {}): Promise<Runnin
 
 /** Opens the folder and all areas. */
 function openWork(folder: string, relay: Socket, settings: ServerSettings) {
-  const { development = false, site, now = Date.now, log = console.log, mail = gmail } = settings;
+  const { development = false, site, now = Date.now, log = console.log, mail = gmail, web = openWeb() } = settings;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const database = openDatabase(folder, settings.folder !== undefined);
   openTables(database, [clearingTables, ...areas.map(area => area.tables ?? '')].join('\n'), tableSteps);
@@ -175,6 +177,7 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
       },
     },
     mail,
+    web,
     settings: {
       serverId: settings.serverId ?? keptServerId(sql),
       invites: settings.invites ?? [],

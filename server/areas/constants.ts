@@ -30,7 +30,6 @@ export const constants: Area = {
       // Messages of groups come with their history; this is the inbox of devices that know none.
       'GET /api/groups/inbox': always({ items: [] }),
 
-      'POST /api/link-preview': always({ preview: null }),
       'GET /api/maps/2gis': always({ v: 1, provider: '2gis', available: false }),
       'GET /api/maps/yandex': always({ v: 1, provider: 'yandex', available: false }),
       'POST /api/native/messages/device': always({ enabled: true }),

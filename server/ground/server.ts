@@ -10,6 +10,7 @@ import type { Mail } from './mail';
 import { Refusal } from './refusal';
 import type { Secret } from './secret';
 import type { Tries } from './tries';
+import type { Web } from './web';
 
 /** What every area works with. */
 export type Server = {
@@ -29,6 +30,7 @@ export type Server = {
   readonly relayPort: number;
   readonly confirmation: Confirmation;
   readonly mail: Mail;
+  readonly web: Web;
   readonly settings: AreaSettings;
 };
 

@@ -99,7 +99,7 @@ test('what the app reads at its start is understood', async () => {
   expect(await client.socialState()).toMatchObject({ sessions: [] });
   expect(await client.socialSync([letter])).toMatchObject({ sessions: [letter] });
   expect(await client.supportSync([letter])).toEqual([{ ...letter, revoked: false, hidden: false, missing: true }]);
-  expect(await client.linkPreview('https://rivu.test')).toBeNull();
+  expect(await client.linkPreview(server.url)).toBeNull();
   expect(await client.map2gisCapabilities(signal)).toBeNull();
   expect(await client.mapYandexCapabilities(signal)).toBeNull();
   expect(await client.mediaV2Protocol()).toMatchObject({ protocol: 2 });
