@@ -8,6 +8,7 @@ import { adminQualityAccess } from './areas/admin-quality-access';
 import { adminTerritories } from './areas/admin-territories';
 import { adminUsers } from './areas/admin-users';
 import { badge } from './areas/badge';
+import { cacheWarnings } from './areas/cache-warnings';
 import { callQuality } from './areas/call-quality';
 import { calls } from './areas/calls';
 import { complaints } from './areas/complaints';
@@ -63,6 +64,7 @@ export const areas: readonly Area[] = [
   groupDeletions,
   complaints,
   supportDesk,
+  cacheWarnings,
   jointLetters,
   supportLetters,
   stories,

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { parseCacheWarningResponse } from '@/app/prompts/cache-warning-rules';
 import { deriveBoxKey } from '@/basics/box-key';
 import { type RunningServer, startServer } from './start';
 import { randomHex, registeredPerson, type TestPerson } from './testing/test-person';
@@ -9,10 +10,11 @@ const disk = vi.hoisted(() => ({ free: 2 ** 40 }));
 vi.mock('./ground/host-load', async original => ({ ...(await original<object>()), freeBytes: () => disk.free }));
 
 const administrators: string[] = [];
+let skipped = 0;
 let server: RunningServer;
 let zoya: TestPerson;
 beforeAll(async () => {
-  server = await startServer({ development: true, administrators, log: () => {} });
+  server = await startServer({ development: true, administrators, now: () => Date.now() + skipped, log: () => {} });
   zoya = await registeredPerson('zoya', server);
   administrators.push(zoya.login);
 });
@@ -173,6 +175,28 @@ it('long talks are read page by page', async () => {
   const older = await thread(`&before=${newest.nextBefore}`);
   expect(older.items.map(({ text }: { text: string }) => text)).toEqual(['0', '1']);
   expect(older.nextBefore).toBeUndefined();
+});
+
+it('whoever has hardly any room for temporary files is told once a day, in their language', async () => {
+  const report = async (episodeId: string, language = 'ru') => {
+    const { body } = await anna.post('/api/help/cache-warning', { v: 1, episodeId, language });
+    return parseCacheWarningResponse(body, anna.key);
+  };
+  await anna.post('/api/contacts/remove', { peer: support.publicKey, id: randomHex(32) });
+  const [first, second] = [randomHex(32), randomHex(32)];
+  const sent = await report(first, 'de');
+  expect(sent).toMatchObject({ status: 'sent', messageId: first, peer: { publicKey: support.publicKey } });
+  expect(await report(first)).toEqual({ ...sent, status: 'duplicate' });
+  expect(await report(second)).toMatchObject({ status: 'cooldown' });
+  expect(await answers()).toEqual([expect.stringContaining('Einstellungen')]);
+
+  skipped += 86_400_000;
+  expect(await report(second)).toMatchObject({ status: 'sent', messageId: second });
+  expect(await report(first)).toMatchObject({ status: 'duplicate' });
+  expect(await answers()).toHaveLength(2);
+  skipped += 86_400_000;
+  await anna.post('/api/blocks', { peer: support.publicKey, blocked: true });
+  expect(await report(randomHex(32))).toMatchObject({ status: 'blocked' });
 });
 
 it('nobody else reads the talks, and whoever has left the support is not written to', async () => {

@@ -24,9 +24,6 @@ export const constants: Area = {
         return legalEdition(region, language, server.settings.asksConsent);
       }),
 
-      'GET /api/help/cache-warning': forPeople((_request, { key }) => noCacheWarning(key)),
-      'POST /api/help/cache-warning': forPeople((_request, { key }) => noCacheWarning(key)),
-
       // Messages of groups come with their history; this is the inbox of devices that know none.
       'GET /api/groups/inbox': always({ items: [] }),
 
@@ -37,7 +34,3 @@ export const constants: Area = {
     },
   }),
 };
-
-function noCacheWarning(owner: string): object {
-  return { owner, status: 'unavailable', retryAfterMs: 86_400_000 };
-}

@@ -391,6 +391,10 @@ CREATE INDEX support_messages_by_expiry ON support_messages (expires);
 CREATE TRIGGER drop_file_of_request AFTER DELETE ON support_messages WHEN OLD.administrator IS NULL BEGIN
     DELETE FROM files WHERE sender = OLD.person AND id = OLD.id;
   END;
+CREATE TABLE cache_warnings (
+      person TEXT PRIMARY KEY REFERENCES people ON DELETE CASCADE,
+      time INTEGER NOT NULL
+    ) STRICT;
 CREATE TABLE letters (
     owner TEXT NOT NULL REFERENCES people ON DELETE CASCADE,
     id TEXT NOT NULL,

@@ -126,8 +126,11 @@ export const contactAndDeviceOperations = {
     return reply;
   },
 
-  cacheWarning(this: ServerClient, report?: object, signal?: AbortSignal): Promise<unknown> {
-    return this.request('/api/help/cache-warning', report, { signal });
+  /** The support answers with a message, and may have become a contact by it. */
+  async cacheWarning(this: ServerClient, report?: object, signal?: AbortSignal): Promise<unknown> {
+    const reply = await this.request('/api/help/cache-warning', report, { signal });
+    await this.syncContactRemovals();
+    return reply;
   },
 
   acceptAgreements(this: ServerClient, legal: object): Promise<unknown> {

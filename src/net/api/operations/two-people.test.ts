@@ -3,6 +3,7 @@ import { unhex } from '@/core/crypto/codecs';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile';
 import { pairEpoch } from '@/core/storage/history/pair-state';
+import { type SharedContact, saveSharedContact } from '@/model/contacts/contact-list';
 import { type RunningServer, startServer } from '../../../../server/start';
 import {
   randomHex,
@@ -91,6 +92,11 @@ test('each sees whether the other is there and types', async () => {
 
   await boris.post('/api/typing', { peer: anna.key, instance: boris.instance, seq: 1, active: true });
   expect(await client.typing({ peer: boris.key })).toEqual({ peers: [boris.key] });
+});
+
+test('the support, which writes of a full cache, becomes a contact', async () => {
+  const reply = await client.cacheWarning({ episodeId: randomHex(32), language: 'ru' });
+  expect(await saveSharedContact((reply as { peer: SharedContact }).peer)).toBe('added');
 });
 
 test('what the app reads at its start is understood', async () => {
