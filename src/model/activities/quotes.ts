@@ -1,5 +1,5 @@
 import { attachmentLabel } from '@/core/formats/attachment';
-import { parsePhotoPointQuote, photoPointQuestionContent } from '@/core/formats/photo-point';
+import { parsePhotoPointQuote } from '@/core/formats/photo-point';
 import { parseVoiceDiscussionQuote } from '@/core/formats/voice-discussion.words';
 import { t } from '@/core/i18n/language';
 import type { AnyMessage } from '../messages/message-records';
@@ -8,10 +8,9 @@ import { challengeDisplayText } from './challenge/presentation';
 import { previewText } from './packet-text';
 import { parsePhotoPointAction, quotableText } from './photo-point/texts';
 
-/** What a message asks about a place on the photo that it answers, and what that is about; nothing for all others. */
-export function photoQuestion({ replyTo, text }: AnyMessage): { topic?: string; text: string } | undefined {
-  return parsePhotoPointQuote(replyTo?.text)?.kind === 'question' ? photoPointQuestionContent(text) : undefined;
-}
+/** Whether a message asks about a place on the photo that it answers. */
+export const isPhotoQuestion = ({ replyTo }: AnyMessage): boolean =>
+  parsePhotoPointQuote(replyTo?.text)?.kind === 'question';
 
 /** What a reply says of the message that it answers. */
 export function quotableWords({ text, attachment }: Pick<AnyMessage, 'text' | 'attachment'>): string {
@@ -22,14 +21,11 @@ export function quotableWords({ text, attachment }: Pick<AnyMessage, 'text' | 'a
  * What people read of that. `reply` is what the answer says, and `quoted` the message itself, if it is here: then its own
  * words count, unless the answer is about a part of it.
  */
-export function quotedWords(reply: string, quoted?: AnyMessage, answer?: AnyMessage): string {
+export function quotedWords(reply: string, quoted?: AnyMessage): string {
   // Where it is on the photo is written for the app.
   const isPlace = !!(parsePhotoPointQuote(reply) ?? parsePhotoPointAction(reply));
   const isAboutPart = (quoted?.attachment && isPlace) || parseVoiceDiscussionQuote(reply) !== undefined;
-  if (!quoted || isAboutPart) {
-    const topic = answer && photoQuestion(answer)?.topic;
-    return isPlace ? `📍 ${topic ?? t('Покажи где')}` : previewText(reply);
-  }
+  if (!quoted || isAboutPart) return isPlace ? `📍 ${t('Покажи где')}` : previewText(reply);
   // What people wrote with a step of a challenge, without what it is called in two languages.
   const step = challengeDisplayText(quoted) || (challengeMessage(quoted) && t('Челендж'));
   // Of a long text, a reply has only the beginning: what the app reads in it may be missing there.

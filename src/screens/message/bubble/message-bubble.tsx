@@ -3,7 +3,7 @@ import { StyleSheet, View, type ViewProps, type ViewStyle } from 'react-native';
 import { usePart } from '@/basics/use-part';
 import { language, t } from '@/core/i18n/language';
 import { readableText } from '@/model/activities/packet-text';
-import { photoQuestion } from '@/model/activities/quotes';
+import { isPhotoQuestion } from '@/model/activities/quotes';
 import type { AnyMessage, ReplyReference } from '@/model/messages/message-records';
 import { VoiceMessagePlayer } from '@/screens/media/playback/voice-message';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -144,7 +144,6 @@ function ForwardedMark({ isOnPicture }: { isOnPicture: boolean }) {
 }
 
 function Quote({
-  message,
   reply,
   peerKey,
   peerName,
@@ -153,7 +152,7 @@ function Quote({
   onQuotePress,
   isOnPicture,
 }: MessageBubbleProps & { reply: ReplyReference; isOnPicture: boolean }) {
-  const quote = useTrueQuote(reply, message);
+  const quote = useTrueQuote(reply);
   const { author, story } = reply;
   const nameOf = usePart(useContext(QuotedChatContext), chat => chat.nameOf);
   const name = resolveAuthorName?.(author) ?? (author === peerKey ? peerName || t('Контакт') : nameOf(author));
@@ -186,11 +185,10 @@ function Body(props: BodyProps): ReactNode {
     return <VoiceMessagePlayer message={message} peerKey={peerKey} mediaSource={mediaSource} footer={metaLine()} />;
   }
   if (kind.singleEmoji) return <SingleEmoji emoji={message.text.trim()} meta={metaLine()} />;
-  const question = photoQuestion(message);
-  const [fontSize, lineHeight] = question ? [15, 21] : compact ? [20, 26] : [22, 30];
+  const [fontSize, lineHeight] = isPhotoQuestion(message) ? [15, 21] : compact ? [20, 26] : [22, 30];
   return (
     <TextMessageContent
-      text={readableText(question?.text ?? message.text)}
+      text={readableText(message.text)}
       meta={metaLine}
       metaKey={metaKey(message, hasStatus)}
       outset={chatUiSize(outset)}

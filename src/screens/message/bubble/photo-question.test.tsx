@@ -16,11 +16,11 @@ const place = photoPointQuote('question', { x: 0.4, y: 0.4016 }, 'ru');
 
 test.each<[string, string, string, ChatMessage | undefined, RegExp]>([
   [
-    'what a question on a photo is about',
+    'nothing of what somebody else asks about a photo',
     '📌 Schlüssel\nWo?',
     place,
     { ...message, attachment: photo },
-    /📍 SchlüsselWo\?/,
+    /📍 Zeig mir wo📌 Schlüssel\nWo\?/,
   ],
   ['the same once the photo is gone', 'Wo?', place, undefined, /📍 Zeig mir woWo\?/],
   ['no place in what was only written', 'Wo?', place, { ...message, text: 'Hallo' }, /HalloWo\?/],

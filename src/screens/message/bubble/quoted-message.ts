@@ -35,11 +35,11 @@ export const QuotedChatContext = createContext<WatchedRecord<QuotedChat>>(
  * itself: the words in the quote are those of whoever answers, who may put anything into the mouth of others. One that was
  * deleted is quoted no longer.
  */
-export function useTrueQuote(reply: ReplyReference, answer?: AnyMessage): ReplyReference {
+export function useTrueQuote(reply: ReplyReference): ReplyReference {
   const quoted = usePart(useContext(QuotedChatContext), ({ messageOf }) => messageOf(reply));
   if (quoted ? quoted.deleted : reply.deleted)
     return { id: reply.id, author: reply.author, text: t('Сообщение удалено.') };
-  const text = quotedWords(reply.text, quoted, answer);
+  const text = quotedWords(reply.text, quoted);
   if (!quoted) return { ...reply, text };
   return { ...pictured(quoted, reply.thumbnail), ...replyReference(quoted, reply.author), text };
 }
