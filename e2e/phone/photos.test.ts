@@ -1,3 +1,8 @@
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect } from 'vitest';
+import { PROJECT } from '../../scripts/run-program';
 import { askWhere, openChat, openContacts } from './phone-steps';
 import { phoneTest } from './phone-test';
 
@@ -38,4 +43,29 @@ phoneTest('somebody asks where, and the other answers there', async stage => {
   await boris.press('Отправить');
   await anna.press(/^Открыть «Покажи где»/);
   await anna.sees('The white one');
+});
+
+phoneTest('several photos of a chat are saved into a folder that is asked for once', async stage => {
+  const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
+  await openChat(anna, 'Boris');
+  const photo = join(PROJECT, 'assets/app-icon/icon.png');
+  for (let sent = 0; sent < 2; sent++) {
+    await anna.do('willPick', photo);
+    for (const name of ['Действия в разговоре', 'Галерея', 'Отправить (1)']) await anna.press(name);
+  }
+  await openChat(boris, 'Anna');
+  for (const name of ['Профиль контакта', 'Файлы в переписке']) await boris.press(name);
+  await boris.sees(/^2 · /);
+  for (const name of ['Выбрать', 'Выбрать всё во вкладке']) await boris.press(name);
+  const folder = await mkdtemp(join(tmpdir(), 'rivu-saved-'));
+  await boris.until('both photos', async () => {
+    // They may still be on their way.
+    if (await boris.do('hasPicked')) await boris.do('willPick', folder);
+    await boris.do('press', { role: 'button', name: 'Сохранить' });
+    return boris.do('find', { text: 'Сохранено: 2' });
+  });
+  const names = await readdir(folder);
+  expect(names.length).toBeGreaterThan(1);
+  for (const name of names) expect((await readFile(join(folder, name))).length).toBeGreaterThan(1000);
+  await rm(folder, { recursive: true });
 });

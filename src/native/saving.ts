@@ -1,3 +1,4 @@
+import type { SavedFolder } from '@/platform/saved-folder';
 import { findNativeModule } from './find-module';
 import { savingStandIn } from './stand-ins/saving';
 
@@ -9,6 +10,8 @@ export type SavingModule = {
   saveFile(uri: string, name: string, mime: string): Promise<boolean>;
   /** The same for photos and videos. */
   saveGallery(uri: string, name: string, mime: string): Promise<boolean | undefined>;
+  /** Where saving asks people each time: a folder for several files, or null when they choose none. */
+  chooseFolder?(): Promise<SavedFolder | null>;
   /** Opens the system's sheet for several files at once; each has its type at the same place. */
   shareFiles(uris: string[], mimes: string[], title: string): Promise<void>;
 };

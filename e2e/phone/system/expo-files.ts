@@ -1,5 +1,5 @@
 import fs from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { basename, dirname, join, parse } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { direct, NativeFailure, nativeModule, SharedObject, threaded } from './expo-core';
 
@@ -11,7 +11,7 @@ type Options = {
   encoding?: string;
 };
 /** What other apps offer, by the address that they gave it: where it lies on this machine. */
-export type ForeignFiles = ReadonlyMap<string, string>;
+export type ForeignFiles = Map<string, string>;
 
 const fail = (code: string, message: string) => new NativeFailure(code, message);
 const exists = () => fail('ERR_DESTINATION_ALREADY_EXISTS', 'Destination already exists');
@@ -23,8 +23,8 @@ function needRoom(bytes: number): void {
   if (bytes > JAVA_ROOM) throw fail('ERR_UNEXPECTED', `Failed to allocate a ${bytes} byte allocation`);
 }
 
-/** The folders of the app: `expo-file-system` on those of this machine. */
-export function fileModule(folder: string, foreign: ForeignFiles) {
+/** The folders of the app: `expo-file-system` on those of this machine. `choose` gives a folder that the phone's owner takes. */
+export function fileModule(folder: string, foreign: ForeignFiles, choose = async (): Promise<string[]> => []) {
   const [documents, cache] = [join(folder, 'files'), join(folder, 'cache')];
   for (const each of [documents, cache]) fs.mkdirSync(each, { recursive: true });
   const uriOf = (path: string) => pathToFileURL(path).href;
@@ -218,6 +218,16 @@ export function fileModule(folder: string, foreign: ForeignFiles) {
       if (found) throw fail('ERR_UNABLE_TO_CREATE', 'Unable to create file or directory: it already exists');
       fs.mkdirSync(this.path, { recursive: intermediates });
     }
+    /** In a folder that the phone's owner has chosen. A name that is taken gets a number. */
+    createFile(name: string) {
+      const { name: start, ext } = parse(name);
+      let path = join(this.source, name);
+      for (let number = 1; kindAt(path); number++) path = join(this.source, `${start} (${number})${ext}`);
+      const uri = `${this.uri}document/${encodeURIComponent(path)}`;
+      fs.writeFileSync(path, '');
+      foreign.set(uri, path);
+      return new FileSystemFile(uri);
+    }
     listAsRecords() {
       return fs.readdirSync(this.path, { withFileTypes: true }).map(entry => {
         const uri = uriOf(join(this.path, entry.name));
@@ -253,6 +263,15 @@ export function fileModule(folder: string, foreign: ForeignFiles) {
     FileSystemUploadTask: class extends SharedObject {},
     FileSystemDownloadTask: class extends SharedObject {},
     FileSystemWatcher: class extends SharedObject {},
+    later: {
+      async pickDirectoryAsync() {
+        const [path] = await choose();
+        if (!path) throw fail('ERR_PICKER_CANCELLED', 'The file picker was cancelled by the user');
+        const uri = `content://com.android.externalstorage.documents/tree/${encodeURIComponent(path)}/`;
+        foreign.set(uri, path);
+        return new FileSystemDirectory(uri);
+      },
+    },
     now: {
       info: (uri: string) => {
         const found = kindAt(pathOf(uri));

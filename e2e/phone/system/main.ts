@@ -104,7 +104,7 @@ function offer(text: string): string {
 around.link = file ? offer(file) : (link ?? null);
 const choose = () => around.away(() => around.gallery.splice(0));
 const expo = {
-  FileSystem: fileModule(folder, offered),
+  FileSystem: fileModule(folder, offered, choose),
   ExpoSQLite: sqliteModule(folder, sqliteBinding),
   ExpoSecureStore: secretsModule(folder),
   ExpoCrypto: cryptoModule(),

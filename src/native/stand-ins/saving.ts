@@ -1,3 +1,4 @@
+import { chooseFolder } from '@/platform/saved-folder';
 import { shareSheet } from '@/platform/share-sheet';
 import type { SavingModule } from '../saving';
 
@@ -12,6 +13,7 @@ export const savingStandIn: SavingModule = {
   openFile: (uri, mimeType) => shareSheet.shareFile(uri, { mimeType }),
   saveFile: offer,
   saveGallery: offer,
+  chooseFolder,
   /** The sheet that every phone has takes one file. */
   async shareFiles(uris, mimes, dialogTitle) {
     for (const [index, uri] of uris.entries()) {

@@ -43,6 +43,17 @@ test('files are saved one after the other until the user gives up', async () => 
   expect(result.current.notice).toBe(t('Сохранено'));
 });
 
+test('a phone asks for a folder once, however many files are saved', async () => {
+  const { result } = await openFiles();
+  const add = vi.fn(async (_uri: string, _name: string) => {});
+  const chooseFolder = vi.fn(async () => ({ add }));
+  Object.assign(savingModule(), { chooseFolder });
+  await act(() => result.current.act('save', files));
+  expect(add.mock.calls.map(([, name]) => name)).toEqual(['1.pdf', '2.pdf', '3.pdf']);
+  expect(chooseFolder).toHaveBeenCalledOnce();
+  expect(result.current.notice).toBe(t('Сохранено: {0}', [3]));
+});
+
 test('what was removed here can be neither shared nor shown', async () => {
   const { result, initialProps } = await openFiles();
   await act(() => result.current.remove([first]));

@@ -3,6 +3,7 @@ import { quietly } from '@/basics/quietly';
 import { t } from '@/core/i18n/language';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { type AnyMessage, keyInChat } from '@/model/messages/message-records';
+import { savingModule } from '@/native/saving';
 import { type MessageShare, prepareMessageShare, prepareMessagesShare } from '@/screens/actions/share/message-share';
 import { assertFileRelayLimit, canRelayFiles } from '@/screens/actions/share/relay-limit';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
@@ -90,10 +91,12 @@ export function useFileActions<Message extends AnyMessage>(keeper: FileKeeper<Me
     }
   };
   const save = async (files: readonly Message[]) => {
+    const folder = files.length > 1 ? await savingModule().chooseFolder?.() : undefined;
+    if (folder === null) return;
     let saved = 0;
     for (const file of files) {
       resolve(files);
-      const isSaved = await (await prepare(file)).save!();
+      const isSaved = await (await prepare(file)).save!(folder);
       scope.check();
       if (!isSaved) break;
       saved++;

@@ -1,12 +1,14 @@
 import { language, t } from '@/core/i18n/language';
 import { secondMeanings } from '@/core/i18n/second-meanings.words';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
+import { fileNameFor } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource } from '@/core/storage/cache/media-resources';
 import { voiceFileName } from '@/core/storage/media/prepared-media-identity';
 import { withoutPacket } from '@/model/activities/packet-text';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { savingModule } from '@/native/saving';
 import { askGalleryPermission } from '@/platform/gallery-permission';
+import type { SavedFolder } from '@/platform/saved-folder';
 import { shareSheet } from '@/platform/share-sheet';
 import { copyForExternalApp } from '@/screens/media/resource/external-copy';
 import { assertFileRelayLimit } from './relay-limit';
@@ -15,7 +17,7 @@ import { assertFileRelayLimit } from './relay-limit';
 export type MessageShare = {
   share(): Promise<void>;
   /** For a file: false when the user gave up. */
-  save?(): Promise<boolean>;
+  save?(folder?: SavedFolder): Promise<boolean>;
   /** Deletes the copy, unless another app has got it. */
   dispose(): void;
   externalFile?: { uri: string; mime: string };
@@ -50,7 +52,11 @@ export async function prepareMessageShare(
         copy.handOver();
         return shareSheet.shareFile(copy.uri, { mimeType: mime, dialogTitle: secondMeanings.share[language()] });
       },
-      async save() {
+      async save(folder) {
+        if (folder) {
+          await folder.add(copy.uri, fileNameFor(name), mime);
+          return true;
+        }
         copy.handOver();
         if (kind === 'file') return savingModule().saveFile(copy.uri, name, mime);
         if (!(await askGalleryPermission())) throw new Error(NO_GALLERY_ACCESS);
