@@ -190,11 +190,11 @@ export const tutorialTips: readonly TutorialTip[] = [
   {
     id: 'chat-actions',
     context: 'chat',
-    ru: ['Больше, чем слова', 'Нажми «+», чтобы добавить фото, видео, файл или открыть «Вместе».'],
-    en: ['More than words', 'Tap + to add photos, video, a file or open Together.'],
-    de: ['Mehr als Worte', 'Tippe auf +, um Fotos, Videos oder eine Datei hinzuzufügen oder „Zusammen“ zu öffnen.'],
-    fr: ['Plus que des mots', 'Touchez + pour ajouter des photos, une vidéo, un fichier ou ouvrir « Ensemble ».'],
-    it: ['Più che parole', 'Tocca + per aggiungere foto, video, un file o aprire «Insieme».'],
+    ru: ['Больше, чем слова', 'Нажми «+», чтобы добавить фото и видео или открыть «Вместе».'],
+    en: ['More than words', 'Tap + to add photos and videos or open Together.'],
+    de: ['Mehr als Worte', 'Tippe auf +, um Fotos und Videos hinzuzufügen oder „Zusammen“ zu öffnen.'],
+    fr: ['Plus que des mots', 'Touchez + pour ajouter des photos et des vidéos ou ouvrir « Ensemble ».'],
+    it: ['Più che parole', 'Tocca + per aggiungere foto e video o aprire «Insieme».'],
   },
 ];
 
