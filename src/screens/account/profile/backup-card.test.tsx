@@ -25,6 +25,18 @@ beforeEach(async () => {
   await nativeProfile.initialize();
 });
 
+test('whoever begins a password that is too short for a backup reads how long it must be', async () => {
+  const view = await open();
+  await press('Создать резервную копию');
+  const type = (value: string) =>
+    fireEvent.change(screen.getByLabelText('Пароль резервной копии'), { target: { value } });
+  type('8 letter');
+  screen.getByText('Пароль — от 10 символов');
+  type('10 letters');
+  expect(screen.queryByText('Пароль — от 10 символов')).toBe(null);
+  view.unmount();
+});
+
 test('a profile is told of its own backups, and not of those that others have made on this device', async () => {
   const [anna, vera] = [makeIdentity(randomBytes), makeIdentity(randomBytes)];
   const signIn = (identity: typeof anna, login: string) =>

@@ -71,7 +71,7 @@ export function CreateBackup({ work, onSaved }: CreateBackupProps) {
       </>
     );
   }
-  const isComplete = password.length >= SHORTEST_PASSWORD && repeated !== '';
+  const isTooShort = password.length < SHORTEST_PASSWORD;
   return (
     <>
       <SecretField
@@ -88,7 +88,8 @@ export function CreateBackup({ work, onSaved }: CreateBackupProps) {
         onChange={setRepeated}
         disabled={isDisabled}
       />
-      <Button compact disabled={isDisabled || !isComplete} onPress={prepare}>
+      {isTooShort && password !== '' && <SectionText style={g.small}>{t('Пароль — от 10 символов')}</SectionText>}
+      <Button compact disabled={isDisabled || isTooShort || !repeated} onPress={prepare}>
         {t(isBusy ? 'Готовим копию…' : 'Подготовить файл')}
       </Button>
     </>
