@@ -57,7 +57,8 @@ browserTest(
     await noMap.waitFor();
     await device.setOffline(false);
     await noMap.waitFor({ state: 'detached' });
-    await words.fill('У входа');
+    // From a table.
+    await words.fill('У\tвхода');
     await button(anna, 'Отправить точку').click();
     await message(boris, 'У входа').getByText('Место на карте').waitFor();
 

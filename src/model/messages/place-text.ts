@@ -85,6 +85,9 @@ function normalPlace(place: Place): Place | undefined {
 // What rounds to -0 is written as 0.
 const rounded = (value: number, digits: number) => Number(value.toFixed(digits)) || 0;
 
+/** What people type or paste, as words that can go along with a place. From a table come tabs. */
+export const placeCaption = (typed: string): string => typed.split(CONTROLS).join(' ').trim();
+
 /** Whether these words can go along with a place. */
 export function isPlaceCaption(text: unknown): text is string {
   return typeof text === 'string' && text.length <= STATIC_PLACE_CAPTION_LIMIT && !CONTROLS.test(text);

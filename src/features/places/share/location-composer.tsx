@@ -4,7 +4,7 @@ import { awaitLocalMessageSave } from '@/chat/local-save';
 import type { OpenChat } from '@/chat/open-chat';
 import { t } from '@/core/i18n/language';
 import type { GeoPoint } from '@/model/messages/live-location';
-import { formatStaticPlace, STATIC_PLACE_CAPTION_LIMIT } from '@/model/messages/place-text';
+import { formatStaticPlace, placeCaption, STATIC_PLACE_CAPTION_LIMIT } from '@/model/messages/place-text';
 import { hasAppSettings, openAppSettings } from '@/platform/open-link';
 import type { ToolChat } from '@/screens/chat/tools/chat-tool';
 import { Button } from '@/ui/kit/controls/button';
@@ -43,7 +43,7 @@ export function LocationComposer({ chat, locations, replies, showNewest, onClose
   const [isLive, setLive] = useState(false);
   const [duration, setDuration] = useState<number>(DURATIONS[1][1]);
   const [caption, setCaption] = useState('');
-  const words = caption.trim();
+  const words = placeCaption(caption);
   useBegunWork(words !== '', 'app');
   useUnsentWords(isBusy ? '' : words);
   const canSend = point !== undefined && !isLocating && !isBusy;
