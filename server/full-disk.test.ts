@@ -111,8 +111,8 @@ it('one sender leaves the others their part of the disk, whatever they send and 
     return statuses;
   };
 
-  // As much as is left for everybody, beside a reserve for texts: three films, and not four.
-  disk.free = 2 ** 29 + 3.5 * size.bytes;
+  // As much as is left for everybody once it is there, beside a reserve for texts: three films, and not four.
+  disk.free = 2 ** 29 + 6.5 * size.bytes;
   const id = randomHex(32);
   expect(await sendFilm(vera, { id })).toBe(200);
   expect(await tryAll()).toEqual([200, 200, LATER]);

@@ -92,9 +92,12 @@ export function isRoomNeeded(server: Place): boolean {
   const owners = server.sql<{ person: string; bytes: number }>(
     'SELECT person, bytes FROM held_bytes JOIN people ON key = person WHERE is_large AND bytes > ?',
   );
-  const awaited = server.sql<{ bytes: number }>('SELECT total(bytes) AS bytes FROM awaited_bytes WHERE person = ?');
-  return room < 0 || owners.all(room).some(({ person, bytes }) => awaited.get(person)!.bytes < bytes / 2);
+  return room < 0 || owners.all(room).some(({ person, bytes }) => awaitedOf(server, person) < bytes / 2);
 }
+
+/** What somebody has announced, and the server hasn't got yet. */
+const awaitedOf = ({ sql }: Place, person: string) =>
+  sql<{ bytes: number }>('SELECT total(bytes) AS bytes FROM awaited_bytes WHERE person = ?').get(person)!.bytes;
 
 /** Refuses content while the disk is nearly full, and tells how much room there is for what is as long. */
 export function requireDiskRoom(server: Place, bytes: number): number {
@@ -106,13 +109,17 @@ export function requireDiskRoom(server: Place, bytes: number): number {
 }
 
 /**
- * Refuses before it begins what would give its sender more of the disk than is left for everybody. Texts are held against texts
- * alone: they go, whatever films wait.
+ * Refuses before it begins what would give its sender more of the disk than is left for everybody, once all that they have
+ * announced is there. Texts are held against texts alone: they go, whatever films wait.
  */
 export function requireSenderRoom(server: Place, sender: string, bytes: number): void {
   const room = requireDiskRoom(server, bytes);
+  const isLarge = bytes > LONGEST_TEXT;
   const held = server
     .sql<{ bytes: number }>('SELECT bytes FROM held_bytes WHERE person = ? AND is_large = ?')
-    .get(sender, bytes > LONGEST_TEXT ? 1 : 0);
-  if ((held?.bytes ?? 0) + bytes > room) throw tooMuchWaiting();
+    .get(sender, isLarge ? 1 : 0);
+  const all = (held?.bytes ?? 0) + bytes;
+  // At most all of it is still to come: mostly that needn't be added up, which takes a look at each file.
+  const awaited = isLarge && 2 * all > room ? awaitedOf(server, sender) : 0;
+  if (all + awaited > room) throw tooMuchWaiting();
 }
