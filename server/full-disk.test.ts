@@ -215,6 +215,14 @@ it('on a disk with little room a closed laptop loses no text', async () => {
   expect(await look()).toEqual(ids);
 });
 
+it('on a disk with little room photos wait for somebody who is away, while nobody needs it', async () => {
+  const { sendFile, isThere, pass } = await closedLaptop(600 * MB);
+  const photos = [randomHex(32), randomHex(32), randomHex(32)];
+  for (const id of photos) expect(await sendFile(1, id, false)).toBe(200);
+  for (let month = 0; month < 2; month++) await pass(31, true);
+  for (const id of photos) expect(await isThere(id)).toBe(true);
+});
+
 it('what somebody sends who has most waiting is refused, and takes nothing from a closed laptop', async () => {
   const { send, sendFile, look, isThere, pass } = await closedLaptop(800 * MB);
   const [text, photo] = [randomHex(32), randomHex(32)];

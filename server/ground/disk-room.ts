@@ -12,7 +12,7 @@ const LONGEST_SHORT = 2 ** 12;
 export const LONGEST_TEXT = 2 ** 16;
 /** The shortest counts as much, which is about what its rows take. */
 const LEAST_BYTES = 2 ** 12;
-/** Room is made while there is still so much more than whoever has most waiting: nobody is refused before that. */
+/** Room is made while at most so much more is free than whoever has most waiting: nobody is refused before that. */
 const AHEAD = 2 ** 30;
 
 type Place = {
@@ -88,11 +88,13 @@ export function isTextRoomNeeded(server: Place): boolean {
  * sent. What belonged to a deleted account is only still to be cleared away.
  */
 export function isRoomNeeded(server: Place): boolean {
-  const room = freeRoom(server) - AHEAD;
+  const free = freeRoom(server);
   const owners = server.sql<{ person: string; bytes: number }>(
     'SELECT person, bytes FROM held_bytes JOIN people ON key = person WHERE is_large AND bytes > ?',
   );
-  return room < 0 || owners.all(room).some(({ person, bytes }) => awaitedOf(server, person) < bytes / 2);
+  // On a small disk, whoever has half of what is left is far from being refused.
+  const most = Math.max(free - AHEAD, (free - KEPT_FREE.large) / 2);
+  return owners.all(most).some(({ person, bytes }) => awaitedOf(server, person) < bytes / 2);
 }
 
 /** What somebody has announced, and the server hasn't got yet. */

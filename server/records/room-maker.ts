@@ -25,7 +25,7 @@ export function createRoomMaker(server: Server): () => boolean {
   let nextSearch = 0;
   return () => {
     // Whose device comes back until the next need loses nothing.
-    if (!isRoomNeeded(server)) found = [];
+    if (!isRoomNeeded(server) && !isTextRoomNeeded(server)) found = [];
     else if (found.length === 0 && server.now() >= nextSearch) {
       found = findLongestWaiting(server, TAKEN);
       if (found.length === 0) found = findLongestWaiting(server, WAITING);
