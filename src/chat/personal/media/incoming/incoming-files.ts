@@ -51,7 +51,7 @@ export class IncomingFiles {
     return this.files.fetching;
   }
 
-  /** True when nothing is left to do for the packet of a file. Otherwise that stays at the server until the file is here. */
+  /** True when nothing is left to do for the packet of a file. Otherwise that stays at the server until the file is here, or gone. */
   async receive(
     packet: PeerPacket,
     attachment: Attachment,
@@ -85,7 +85,8 @@ export class IncomingFiles {
     const shown = findMessage(chat.messages, card);
     if (shown && !shown.deleted && shown.mediaDownload) {
       this.begin(packet, attachment);
-      return false;
+      // What nobody can have any more would keep later messages from coming.
+      return this.files.isLost(id);
     }
     await this.receipts.confirm(id, shown?.readAt !== undefined, false);
     return true;

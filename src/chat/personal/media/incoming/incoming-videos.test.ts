@@ -138,6 +138,9 @@ test.each([
   await eventually(() => expect(recordsOf()).toHaveLength(isGone ? 0 : 1));
   // Nobody will ever need its beginning.
   await eventually(() => expect(device.removed.includes(ID)).toBe(isGone ?? false));
+  // Nor does its header come again and again, which would keep later messages from coming.
+  expect(await chat.inbox.receive(header)).toBe(isGone ?? false);
+  expect(recordsOf()).toHaveLength(isGone ? 0 : 1);
 });
 
 test('a video that is here is not called gone when the server forgets it before the last word', async () => {

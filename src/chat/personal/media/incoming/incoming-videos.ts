@@ -235,7 +235,7 @@ export class IncomingVideos {
       promoteContact(chat.peer, chat.identity.publicKey).catch(() => {});
       void tellProcessed(chat, id);
     }
-    if (card.mediaV2Unavailable) return false;
+    if (card.mediaV2Unavailable) return true;
     if (!runtime) {
       await this.noteMissingRuntime(id);
       return false;

@@ -185,7 +185,8 @@ test.each([
   server.before = async () => {};
   const now = performance.now();
   const clock = vi.spyOn(performance, 'now').mockReturnValue(now + 16_000);
-  await receivePacket(chat, packet);
+  // What is gone needn't come again.
+  expect(await receivePacket(chat, packet)).toBe(failure.message === 'Gone');
   expect(chat.incomingFiles.fetching).toBe(how === 'by itself' ? 1 : 0);
   clock.mockRestore();
   await chat.incomingFiles.retry(idOf(1));

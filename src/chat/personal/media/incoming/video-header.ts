@@ -75,7 +75,7 @@ export function keepHeader(chat: ChatCore, journal: MediaV2ReceiveJournal): Prom
         if (!isSame) throw new RefusedContentError('Повторная карточка защищённого видео изменилась.');
       } else {
         if (!isSame) throw new Error('Описание потокового видео изменилось.');
-        if (!isComplete(held)) await saveMediaV2ReceiveJournal(chat, journal);
+        if (!isComplete(held) && !held.mediaV2Unavailable) await saveMediaV2ReceiveJournal(chat, journal);
       }
       return false;
     }
