@@ -32,6 +32,7 @@ function explain(error: NodeJS.ErrnoException): string {
       return `Another server uses the data folder ${folder}: stop it, or set RIVU_DATA.`;
     case 'ENOSPC':
     case 'SQLITE_FULL':
+    case 'SQLITE_IOERR_SHMSIZE':
       return 'The disk is full: free some space and try again.';
     default:
       return `The server didn't start: ${error.message}`;
