@@ -3,7 +3,7 @@ import { describeMissingText, findMissingTexts } from './missing-texts';
 import { findRussianTexts, russianTextsOf } from './russian-texts';
 import { FIRST_TEXTS, readTextFiles } from './text-files';
 
-test('every Russian text of the app and its server has its four translations (see "How to add a text" in CONTRIBUTING.md)', () => {
+test('every Russian text of the app and its server has its four translations (see src/core/i18n/texts/README.md)', () => {
   expect(findMissingTexts(['src', 'server']).map(describeMissingText).join('\n')).toBe('');
 });
 
