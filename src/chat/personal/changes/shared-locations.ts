@@ -4,7 +4,7 @@ import { eachOnce, tryAll } from '@/chat/try-all';
 import { hex } from '@/core/crypto/codecs';
 import { encryptLocal } from '@/core/crypto/local-sealing';
 import type { PeerPacket } from '@/core/crypto/sealed-packets';
-import { MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
+import { INVALID_MESSAGE_LENGTH, MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
 import { failureText } from '@/core/i18n/failure-text';
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { findMessage } from '@/model/messages/history-merge';
@@ -77,7 +77,7 @@ export class LiveLocations {
   async startLocation(point: GeoPoint, duration: number, text: string, onId?: (id: string) => void): Promise<string> {
     const location = createSharedLocation(point, duration);
     const words = text.trim() || LOCATION_TEXT;
-    if (words.length > MESSAGE_TEXT_LIMIT) throw new Error('Сообщение должно содержать от 1 до 4 000 символов.');
+    if (words.length > MESSAGE_TEXT_LIMIT) throw new Error(INVALID_MESSAGE_LENGTH);
     const id = hex(randomBytes(16));
     const message: ChatMessage = {
       id,

@@ -1,7 +1,7 @@
 import { isTextWithin } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { hex } from '@/core/crypto/codecs';
-import { MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
+import { INVALID_MESSAGE_LENGTH, MESSAGE_TEXT_LIMIT } from '@/core/formats/message-limits';
 import { validateSpecialContent } from '@/core/formats/special-content';
 import { assertShareableContact } from '@/model/contacts/unshareable-contacts';
 import { parseMessageOptions } from '@/model/messages/message-options';
@@ -50,9 +50,7 @@ export async function sendText(
 function parseContent(chat: WritingChat, text: string, options: MessageOptions): { text: string } & MessageOptions {
   if (options.sharedContact) assertShareableContact(options.sharedContact.publicKey);
   const trimmed = text.trim();
-  if (!isTextWithin(trimmed, 1, MESSAGE_TEXT_LIMIT)) {
-    throw new Error('Сообщение должно содержать от 1 до 4 000 символов.');
-  }
+  if (!isTextWithin(trimmed, 1, MESSAGE_TEXT_LIMIT)) throw new Error(INVALID_MESSAGE_LENGTH);
   const parsed = parseMessageOptions(options, [chat.identity.publicKey, chat.peer]);
   validateSpecialContent(parsed, 'text');
   return { text: trimmed, ...parsed };
