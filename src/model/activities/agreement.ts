@@ -66,7 +66,7 @@ function normalizePlan(value: unknown): AgreementPlan | null {
     !isIntegerWithin(revision, 0, LAST_REVISION) ||
     !isCleanText(title, 1, AGREEMENT_TITLE_LIMIT) ||
     !isCleanText(details, 0, AGREEMENT_DETAILS_LIMIT) ||
-    !isParticipantList(participants)
+    !isParticipantList(participants, AGREEMENT_MAX_PARTICIPANTS)
   ) {
     return null;
   }

@@ -65,7 +65,7 @@ function normalizeChoice(value: unknown): ChooseTogetherChoice | null {
     kind === 'choice' &&
     isCleanText(question, 1, CHOOSE_QUESTION_LIMIT) &&
     isDistinctTexts(options, 2, CHOOSE_MAX_OPTIONS, CHOOSE_OPTION_LIMIT) &&
-    isParticipantList(participants)
+    isParticipantList(participants, CHOOSE_MAX_PARTICIPANTS)
     ? { v, kind, question, options: [...options], participants: [...participants] }
     : null;
 }

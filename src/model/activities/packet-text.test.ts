@@ -108,7 +108,7 @@ test('anybody can write what begins like an activity', () => {
 
 test('participants are 2 to 12 people in order', () => {
   const people = Array.from({ length: 13 }, (_, seed) => keyOf(seed + 1));
-  expect(isParticipantList(people.slice(0, 12))).toBe(true);
+  expect(isParticipantList(people.slice(0, 12), 12)).toBe(true);
   for (const list of [
     people,
     people.slice(0, 1),
@@ -116,7 +116,7 @@ test('participants are 2 to 12 people in order', () => {
     [people[0], people[0]],
     [keyOf(0), keyOf(1)],
   ]) {
-    expect(isParticipantList(list)).toBe(false);
+    expect(isParticipantList(list, 12)).toBe(false);
   }
 });
 

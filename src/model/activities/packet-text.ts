@@ -220,12 +220,12 @@ export function isDistinctTexts(value: unknown, fewest: number, most: number, lo
   );
 }
 
-/** 2 to 12 distinct people in ascending order of their keys. */
-export function isParticipantList(value: unknown): value is string[] {
+/** 2 to `most` distinct people in ascending order of their keys. */
+export function isParticipantList(value: unknown, most: number): value is string[] {
   return (
     Array.isArray(value) &&
     value.length >= 2 &&
-    value.length <= 12 &&
+    value.length <= most &&
     value.every((key, index) => isPersonKey(key) && (index === 0 || value[index - 1] < key))
   );
 }

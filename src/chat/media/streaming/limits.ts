@@ -6,7 +6,7 @@ import {
   type MediaV2BatchPolicy,
 } from '@/net/api/frames/media-v2-records';
 
-/** What one media segment should last, and what it must last at least. */
+/** What one media segment should last, and what it must last at least. Our own encoder has the first itself. */
 export const MEDIA_V2_TARGET_FRAGMENT_MS = 2000;
 export const MEDIA_V2_MIN_FRAGMENT_MS = 500;
 /** How long an upload waits for more segments that can go with it. */

@@ -97,7 +97,7 @@ function normalizeStart(value: unknown): ExperimentStart | null {
     isCleanText(title, 1, EXPERIMENT_TITLE_LIMIT) &&
     isCleanText(note, 0, EXPERIMENT_NOTE_LIMIT) &&
     isDistinctTexts(items, 1, EXPERIMENT_MAX_ITEMS, EXPERIMENT_ITEM_LIMIT) &&
-    isParticipantList(participants)
+    isParticipantList(participants, EXPERIMENT_MAX_PARTICIPANTS)
     ? { v: 1, kind: 'start', tool, title, note, items: [...items], participants: [...participants] }
     : null;
 }

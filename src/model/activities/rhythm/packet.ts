@@ -57,7 +57,7 @@ export function normalizeRhythm(value: unknown): RhythmPacket | null {
     kind !== 'beat' ||
     !isIntegerWithin(layer, 0, RHYTHM_MAX_PARTS - 1) ||
     !isCleanText(title, 1, TITLE_LIMIT) ||
-    !isParticipantList(participants)
+    !isParticipantList(participants, RHYTHM_MAX_PARTICIPANTS)
   ) {
     return null;
   }

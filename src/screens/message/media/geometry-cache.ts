@@ -1,3 +1,5 @@
+import { GROUP_VISIBLE_HISTORY_LIMIT } from '@/model/messages/groups/group-record';
+
 type AttachmentShape = {
   /** Width by height. */
   readonly ratio: number;
@@ -5,7 +7,6 @@ type AttachmentShape = {
   readonly prepared: boolean;
 };
 
-const MOST_SHAPES = 2000;
 /** By the key of the media, the least recently used first. */
 const shapes = new Map<string, AttachmentShape>();
 
@@ -22,7 +23,7 @@ export function rememberAttachmentGeometry(key: string, ratio: number, prepared:
   const isNews = Number.isFinite(ratio) && ratio > 0 && (!known || (prepared && !known.prepared));
   const shape = isNews ? { ratio, prepared } : known;
   if (shape) put(key, shape);
-  if (shapes.size > MOST_SHAPES) shapes.delete(shapes.keys().next().value!);
+  if (shapes.size > GROUP_VISIBLE_HISTORY_LIMIT) shapes.delete(shapes.keys().next().value!);
   return shape;
 }
 
