@@ -4,7 +4,7 @@ import { isIdentifier } from '@/basics/record-checks';
 import { createSerialQueue } from '@/basics/serial-queue';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { Language } from '@/core/i18n/language';
-import type { Contact } from '@/model/contacts/contact-record';
+import { type Contact, isPerson } from '@/model/contacts/contact-record';
 import type { SystemShareModule } from '@/native/system-share';
 import { palette, type ThemeId } from '@/ui/theme/themes';
 
@@ -26,8 +26,7 @@ export function shareContacts(hub: Messenger): Contact[] {
   const contacts: Contact[] = [];
   for (const { contact, initialized } of hub.dialogs.values()) {
     if (contacts.length === MOST_CONTACTS) break;
-    const { publicKey, service, testSlot } = contact;
-    if (initialized && !service && testSlot === undefined && !hub.blocked.has(publicKey)) contacts.push(contact);
+    if (initialized && isPerson(contact) && !hub.blocked.has(contact.publicKey)) contacts.push(contact);
   }
   return contacts;
 }

@@ -45,6 +45,10 @@ export type Contact = TypingTimes & {
   testSlot?: number;
 };
 
+/** Neither support nor a test contact. */
+export const isPerson = ({ service, testSlot }: Pick<Contact, 'service' | 'testSlot'>): boolean =>
+  !service && testSlot === undefined;
+
 export const INVALID_CONTACT = 'Неверные данные контакта.';
 export const TEST_CONTACTS = 12;
 

@@ -1,5 +1,5 @@
 import { isHex } from '@/basics/record-checks';
-import type { Contact } from './contact-record';
+import { type Contact, isPerson } from './contact-record';
 
 /** How many keys can be named at a time. */
 export const TESTING_KEYS_AT_ONCE = 12;
@@ -19,7 +19,7 @@ export function isTestingContactKey(publicKey: string): boolean {
 }
 
 export function canShareContact(contact: Contact): boolean {
-  return !contact.service && contact.testSlot === undefined && !isTestingContactKey(contact.publicKey);
+  return isPerson(contact) && !isTestingContactKey(contact.publicKey);
 }
 
 export function assertShareableContact(publicKey: string): void {

@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { contactBook } from '@/model/contacts/contact-book';
-import type { Contact } from '@/model/contacts/contact-record';
+import { type Contact, isPerson } from '@/model/contacts/contact-record';
 import { useContacts } from '@/model/contacts/use-account';
 import { useHub } from '@/screens/shell/messenger-context';
 
@@ -21,7 +21,5 @@ export const isLetterContact = (hub: Pick<Messenger, 'blocked'>, peer: string): 
   letterContacts(hub).some(({ publicKey }) => publicKey === peer);
 
 function reachable(contacts: readonly Contact[] = [], blocked?: ReadonlySet<string>): readonly Contact[] {
-  return contacts.filter(
-    ({ publicKey, service, testSlot }) => !service && testSlot === undefined && !blocked?.has(publicKey),
-  );
+  return contacts.filter(contact => isPerson(contact) && !blocked?.has(contact.publicKey));
 }

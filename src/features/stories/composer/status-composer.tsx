@@ -5,6 +5,7 @@ import { StoryDraftPreparation } from '@/chat/stories/story-draft';
 import { fetchStoryQuality, publishPicked, warmStory } from '@/chat/stories/story-job';
 import { failureText } from '@/core/i18n/failure-text';
 import { listContacts } from '@/model/contacts/contact-list';
+import { isPerson } from '@/model/contacts/contact-record';
 import { useContacts } from '@/model/contacts/use-account';
 import type { StoryQuality } from '@/net/api/records/story-quality';
 import { NativeCapture } from '@/screens/media/capture/native-capture';
@@ -72,8 +73,7 @@ function useRecipients(): number | undefined {
   const contacts = useContacts().value;
   const blocked = useHub(hub => hub?.blocked);
   return contacts?.filter(
-    ({ service, testSlot, mode, publicKey }) =>
-      !service && testSlot === undefined && mode !== 'p2p-offline' && !blocked?.has(publicKey),
+    contact => isPerson(contact) && contact.mode !== 'p2p-offline' && !blocked?.has(contact.publicKey),
   ).length;
 }
 

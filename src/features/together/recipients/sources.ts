@@ -5,6 +5,7 @@ import { useGroups } from '@/chat/groups/runtime/use-groups';
 import type { OpenChat } from '@/chat/open-chat';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { t } from '@/core/i18n/language';
+import { isPerson } from '@/model/contacts/contact-record';
 import { companyOf } from '@/model/messages/groups/group-record';
 import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
 import { useMessenger, useMessengerSource } from '@/screens/shell/messenger-context';
@@ -31,8 +32,8 @@ function togetherSources(
   const own = { publicKey: hub.publicKey, name: t('Вы') };
   const sources: TogetherSource[] = [];
   for (const [publicKey, { contact, conversation: chat, initialized }] of hub.dialogs) {
-    const { name, photo, service, testSlot } = contact;
-    if (!initialized || hub.blocked.has(publicKey) || service || testSlot !== undefined) continue;
+    if (!initialized || hub.blocked.has(publicKey) || !isPerson(contact)) continue;
+    const { name, photo } = contact;
     sources.push({ id: chat.target, name, chat, participants: [own, { publicKey, name, photo }], writable: true });
   }
   if (groups?.publicKey !== own.publicKey) return sources;

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { t } from '@/core/i18n/language';
-import type { Contact } from '@/model/contacts/contact-record';
+import { type Contact, isPerson } from '@/model/contacts/contact-record';
 import { useContacts } from '@/model/contacts/use-account';
 import { PersonList, PersonRow, PersonSearch } from '@/screens/actions/shared/person-row';
 import { Button } from '@/ui/kit/controls/button';
@@ -13,9 +13,7 @@ export function ContactsSection({ isBusy, sendContact }: ContactsSectionProps) {
   const [query, setQuery] = useState('');
   const [chosen, setChosen] = useState<Contact>();
   const wanted = query.toLowerCase();
-  const shown = contacts.filter(
-    ({ name, service, testSlot }) => !service && testSlot === undefined && name.toLowerCase().includes(wanted),
-  );
+  const shown = contacts.filter(contact => isPerson(contact) && contact.name.toLowerCase().includes(wanted));
   return (
     <>
       <PersonSearch

@@ -3,7 +3,7 @@ import type { CallLogEntry } from '@/calls/state/call-log-entry';
 import { isStartCallFailure } from '@/calls/state/call-state';
 import { language, t } from '@/core/i18n/language';
 import { visibleError } from '@/core/i18n/readable-errors';
-import type { Contact } from '@/model/contacts/contact-record';
+import { type Contact, isPerson } from '@/model/contacts/contact-record';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
 import { useMessageActions } from '@/screens/actions/personal/message-actions';
 import { MessageActionOverlays } from '@/screens/actions/personal/overlays';
@@ -126,7 +126,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
     shown: view.tools.left,
     isVisible,
     seen: frame.seen,
-    isService: !!contact.service || contact.testSlot !== undefined,
+    isService: !isPerson(contact),
   });
 
   const labels = useChatDayLabels();

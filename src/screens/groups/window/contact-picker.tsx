@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
-import type { Contact } from '@/model/contacts/contact-record';
+import { type Contact, isPerson } from '@/model/contacts/contact-record';
 import { useContacts } from '@/model/contacts/use-account';
 import { PersonSearch } from '@/screens/actions/shared/person-row';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
@@ -39,11 +39,10 @@ export function GroupContactPicker(props: GroupContactPickerProps) {
   useEffect(dropGone, [contacts]);
   const chosen = new Set(selected.map(({ publicKey }) => publicKey));
   const offered = (contacts ?? []).filter(
-    ({ publicKey, name, testSlot, service }) =>
-      testSlot === undefined &&
-      !service &&
-      !excluded.includes(publicKey) &&
-      name.toLowerCase().includes(query.toLowerCase()),
+    contact =>
+      isPerson(contact) &&
+      !excluded.includes(contact.publicKey) &&
+      contact.name.toLowerCase().includes(query.toLowerCase()),
   );
   const isFull = limit !== undefined && selected.length >= limit;
   const toggle = useSteadyHandler((contact: Contact) => {

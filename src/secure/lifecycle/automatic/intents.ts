@@ -1,7 +1,7 @@
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal } from '@/core/crypto/local-sealing';
 import { groupsKey } from '@/core/crypto/profile/stored-keys';
-import type { Contact } from '@/model/contacts/contact-record';
+import { type Contact, isPerson } from '@/model/contacts/contact-record';
 import { type Group, isGroupActive, parseGroup } from '@/model/messages/groups/group-record';
 import type { SecureChatContext } from '@/native/secure-engine/records';
 import { secureChatContext } from '@/secure/protocol/chat/target';
@@ -33,9 +33,7 @@ export async function listIntents(
   { contacts, read }: IntentSources,
 ): Promise<AutomaticSecureIntent[]> {
   const owner = identity.publicKey;
-  const peers = (await contacts()).filter(
-    ({ service, testSlot, mode }) => !service && testSlot === undefined && mode !== 'p2p-offline',
-  );
+  const peers = (await contacts()).filter(contact => isPerson(contact) && contact.mode !== 'p2p-offline');
   const intents = peers.map(({ publicKey: peer, pairEpoch: epoch }): AutomaticSecureIntent => {
     const accounts = [owner, peer].sort();
     const context = secureChatContext(owner, { kind: 'peer', peer, ...(epoch !== undefined && { epoch }) });
