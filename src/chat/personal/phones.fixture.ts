@@ -44,6 +44,7 @@ export async function startPhone(name: string, server: PhoneServer, content?: De
   const { attachMessengerRuntime } = await import('./messenger/messenger-runtime');
   const { provideMessengerSounds } = await import('../messenger-sounds');
   const { setBlocked } = await import('./messenger/blocked-contacts');
+  const { clearChat } = await import('./changes/clear-chat');
   const contacts = await import('@/model/contacts/contact-list');
   const { ServerClient } = await import('@/net/api/client/server-client');
 
@@ -92,6 +93,8 @@ export async function startPhone(name: string, server: PhoneServer, content?: De
     async texts(other: { key: string }): Promise<string[]> {
       return (await phone.dialog(other)).messages.map(message => message.text);
     },
+    /** Of the phone's own modules: those of a test would note it elsewhere. */
+    clearChat,
     /** As the list of blocked people does it. */
     setBlocked: (other: { key: string }, isBlocked: boolean) => setBlocked(hub, other.key, isBlocked),
     /** Ends the app as a killed process would: nothing is written or sent any more. Gives what is left on the phone. */

@@ -5,7 +5,6 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { REACTIONS } from '@/model/messages/reactions';
 import { createSeededRandom } from '@/model/messages/seeded-random.fixture';
-import { clearChat } from './changes/clear-chat';
 import type { Conversation } from './conversation/conversation';
 import { connectPhones, newPhone, type Phone, restartableServer, startPhone } from './phones.fixture';
 
@@ -76,6 +75,16 @@ async function playDay(seed: number, steps: number): Promise<void> {
     return conversation.sendText(text, () => accepted.add(text), options);
   };
   const point = () => ({ latitude: below(90), longitude: 37, accuracy: 10, updatedAt: Date.now() });
+  /** One removes all that stands there, for themselves. */
+  const clear = async (place: number) => {
+    const conversation = await chatOf(place);
+    const shown = conversation.messages.filter(({ deleted }) => !deleted);
+    note(place, shown);
+    // What came until its turn is cleared, too.
+    await phones[place]!.clearChat(conversation).finally(() => note(place, conversation.messages));
+    const left = new Set(conversation.messages.map(({ id, deleted }) => !deleted && id));
+    expect(shown.filter(({ id }) => left.has(id))).toEqual([]);
+  };
   const act = async (place: number, step: number): Promise<unknown> => {
     const conversation = await chatOf(place);
     const messages = conversation.messages.filter(({ deleted }) => !deleted);
@@ -101,11 +110,7 @@ async function playDay(seed: number, steps: number): Promise<void> {
       note(place, [message]);
       return conversation.deleteMessages([message]);
     }
-    if (dice < 84) {
-      note(place, messages);
-      // What came until its turn is cleared, too.
-      return clearChat(conversation).finally(() => note(place, conversation.messages));
-    }
+    if (dice < 84) return clear(place);
     if (!shared)
       return conversation.locations.startLocation(point(), 3_600_000, `${phones[place]!.name} is here ${step}`);
     if (dice < 95) return conversation.locations.updateLocation(shared.id, point());
@@ -174,6 +179,7 @@ async function playDay(seed: number, steps: number): Promise<void> {
     const dice = below(100);
     if (step === Math.floor(steps / 4)) await part(place, step);
     else if (step === Math.floor(steps / 2)) await block(place, step);
+    else if (step === Math.floor((3 * steps) / 4)) await vi.waitFor(() => clear(place));
     else if (dice < 87) act(place, step).catch(failed);
     else if (dice < 95) {
       act(place, step).catch(failed);
