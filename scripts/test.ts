@@ -57,6 +57,7 @@ await runCommand(async () => {
 
 async function report(name: string, run: () => Promise<Result>): Promise<Count> {
   const start = performance.now();
+  console.log(`… ${name}`);
   const result = await run().catch((error): Result => {
     if (error instanceof PlainFailure) return { passed: 0, failed: 1, output: error.message };
     throw error;
