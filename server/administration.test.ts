@@ -1,6 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { type AddressInfo, createServer, connect as openSocket } from 'node:net';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { administrationOperations } from '@/net/api/operations/administration';
 import {
@@ -279,7 +279,7 @@ it('shows people the ideas that were published, and nothing of the draft', async
   expect((await boris.get(offer)).body.title).toBe('Tea');
 });
 
-it('sends codes from a mailbox that has let it in, and tells nobody its password', async () => {
+it('lets in whom its operator names, and everybody once a mailbox sends the codes, whose password nobody reads', async () => {
   const said: string[] = [];
   // A mail server that knows one password.
   const mailServer = createServer(socket => {
@@ -298,9 +298,14 @@ it('sends codes from a mailbox that has let it in, and tells nobody its password
   await new Promise<void>(resolve => mailServer.listen(0, '127.0.0.1', resolve));
   const { port } = mailServer.address() as AddressInfo;
   const mail = mailThrough(() => openSocket(port, '127.0.0.1'));
-  const quiet = await startServer({ development: true, administrators, mail, log: () => {} });
-  const dora = await registeredPerson('dora', quiet);
+  const shown: string[] = [];
+  const quiet = await startServer({ administrators, mail, log: line => shown.push(line) });
+  const [dora, fedor] = [new TestPerson('dora', quiet), new TestPerson('fedor', quiet)];
   administrators.push(dora.login);
+  const wish = { login: fedor.login, email: fedor.email, publicKey: fedor.key };
+  expect((await fedor.post('/api/accounts/email-request', wish)).status).toBe(503);
+  const codeFor = () => shown.at(-1)!.split(`${dora.login}: `)[1];
+  expect((await dora.create(await dora.confirmEmail({ url: quiet.url, codeFor }))).status).toBe(200);
   const save = (body: object) =>
     dora.post('/api/admin/email-sender', { revision: 0, email: 'codes@example.org', ...body });
 
@@ -310,10 +315,21 @@ it('sends codes from a mailbox that has let it in, and tells nobody its password
   expect((await save({ password: 'abcd efgh' })).body).toEqual({ revision: 1, email: 'codes@example.org' });
   expect((await save({ revision: 1 })).body.revision).toBe(2);
 
-  const fedor = new TestPerson('fedor', quiet);
-  await fedor.confirmEmail(quiet);
-  await expect.poll(() => said.findLast(line => line.startsWith('From'))).toContain(`To: <${fedor.email}>`);
-  expect(said.findLast(line => line.startsWith('From'))).toContain(quiet.codeFor(fedor.email));
+  const codeSentTo = (email: string) =>
+    vi.waitFor(() => said.findLast(line => line.includes(`To: <${email}>`))!.match(/Vodudi: (\d{6})/)![1]);
+  const confirmed = await fedor.confirmEmail({ url: quiet.url, codeFor: codeSentTo });
+  expect((await fedor.create(confirmed)).status).toBe(200);
+
+  // Whoever asks for the login of an administrator-to-be gets no letter either, and can't guess for ever.
+  administrators.push('gleb');
+  const wanted = { ...wish, login: 'gleb', email: 'stranger@example.org' };
+  const answers = [];
+  for (let tries = 0; tries < 11; tries++)
+    answers.push((await fedor.post('/api/accounts/email-request', wanted)).status);
+  expect(answers).toEqual([...Array(10).fill(200), 429]);
+  expect(shown.filter(line => /^Code for gleb: \d{6}$/.test(line))).toHaveLength(10);
+  expect(said.join()).not.toContain(wanted.email);
+
   mailServer.close();
   expect((await save({ revision: 2 })).body.error).toContain('недоступен');
   await quiet.close();

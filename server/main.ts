@@ -5,9 +5,9 @@ import { startServer } from './start';
  * The server as a program of its own. Settings are environment variables:
  * RIVU_PORT (8080), RIVU_HOST (this machine alone), RIVU_DATA (folder `data`), RIVU_SITE (folder of the built browser
  * app), RIVU_SERVER_ID, RIVU_INVITES (tokens, separated by commas), RIVU_DEDICATED (logins, separated by commas, whose
- * people choose the quality of their calls), RIVU_ADMINISTRATORS (logins or public keys, separated by commas: name
- * accounts that exist, since the first who has a name gets the rights), RIVU_REGION (ru or eea), RIVU_EMAIL_RECOVERY=1,
- * RIVU_CONSENT=1, RIVU_SECURE_RELAY=1, RIVU_DEVELOPMENT=1.
+ * people choose the quality of their calls), RIVU_ADMINISTRATORS (logins or public keys, separated by commas: whoever
+ * registers such a login needs a code that only the server's output has), RIVU_REGION (ru or eea),
+ * RIVU_EMAIL_RECOVERY=1, RIVU_CONSENT=1, RIVU_SECURE_RELAY=1, RIVU_DEVELOPMENT=1.
  */
 const { env } = process;
 const port = Number(env.RIVU_PORT ?? 8080);
@@ -48,7 +48,7 @@ try {
     ...(env.RIVU_SERVER_ID && { serverId: env.RIVU_SERVER_ID }),
     invites: env.RIVU_INVITES?.split(',') ?? [],
     dedicated: env.RIVU_DEDICATED?.split(',') ?? [],
-    administrators: env.RIVU_ADMINISTRATORS?.split(',') ?? [],
+    administrators: env.RIVU_ADMINISTRATORS?.toLowerCase().split(',') ?? [],
     region: env.RIVU_REGION === 'eea' ? 'eea' : 'ru',
     emailOnlyRecovery: env.RIVU_EMAIL_RECOVERY === '1',
     hasSecureRelay: env.RIVU_SECURE_RELAY === '1',

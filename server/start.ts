@@ -175,6 +175,7 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
         const mailbox = senderMailbox(server);
         if (mailbox) mail.send(mailbox, codeLetter(email, code)).catch(error => log(`Mail: ${error.message}`));
       },
+      showCode: (login, code) => log(`Code for ${login}: ${code}`),
     },
     mail,
     web,

@@ -2,6 +2,7 @@ import { readId, readKey, readText } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { isSame, randomHex } from '../ground/secret';
 import { type Area, forAnyone, type Server } from '../ground/server';
+import { awaitsAdministrator } from '../records/administrators';
 import { readEmail, readLogin, readOptionalEmail, readPhone } from '../records/registration-fields';
 
 const MINUTE_MS = 60_000;
@@ -107,9 +108,12 @@ export const confirmations: Area = {
         const key = readKey(body.publicKey);
         countQuestion(server, network);
         requireFree(server, login, email);
-        requireLetter(server, email, network);
         const id = addConfirmation(server, { kind: 'email', login, key, email, phone: null });
-        sendCode(server, email, id);
+        if (awaitsAdministrator(server, login)) showCode(server, login, id);
+        else {
+          requireLetter(server, email, network);
+          sendCode(server, email, id);
+        }
         return { id, retryAfter: RESEND_SECONDS };
       }),
 
@@ -159,6 +163,16 @@ export function requireLetter(server: Server, email: string, network: string): v
   server.tries.spend(`letter to ${email} from ${network}`, MOST_TO_ONE, HOUR_MS);
   server.tries.spend(`letters from ${network}`, MOST_LETTERS, HOUR_MS);
   server.tries.spend(`letter to ${email}`, MOST_TO_ONE_IN_ALL, HOUR_MS);
+}
+
+/**
+ * Who becomes an administrator decides whoever runs the server and reads its output. A stranger has 50 guesses at a million
+ * codes until it is started anew.
+ */
+function showCode(server: Server, login: string, id: string): void {
+  const refusal = 'Для этого логина запрошено слишком много кодов. Запустите сервер заново.';
+  server.tries.spend(`code of ${login}`, MOST_TO_ONE, Number.POSITIVE_INFINITY, refusal);
+  server.confirmation.showCode(login, codeOf(server, id));
 }
 
 export function sendCode(server: Server, email: string, id: string): void {

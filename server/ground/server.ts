@@ -66,6 +66,8 @@ export type Confirmation = {
   readonly confirmsCalls: boolean;
   sendsLetters(): boolean;
   sendCode(email: string, code: string): void;
+  /** Writes a code where only whoever runs the server reads it. */
+  showCode(login: string, code: string): void;
 };
 
 export type Aftermath = {

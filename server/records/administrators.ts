@@ -73,6 +73,11 @@ export function isAdministrator(server: Server, caller: Person): boolean {
   return true;
 }
 
+/** Whether whoever takes this login becomes an administrator. */
+export function awaitsAdministrator({ sql, settings }: Server, login: string): boolean {
+  return settings.administrators.includes(login) && !sql('SELECT 1 FROM appointments WHERE name = ?').get(login);
+}
+
 export function setAdministrator({ sql }: Server, key: string, isAdministrator: boolean): void {
   const change = isAdministrator
     ? 'INSERT OR IGNORE INTO administrators VALUES (?)'
