@@ -3,6 +3,7 @@ import { xsalsa20poly1305 } from '@noble/ciphers/salsa.js';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { parseCacheWarningResponse } from '@/app/prompts/cache-warning-rules';
 import { deriveBoxKey } from '@/basics/box-key';
+import type { Letter, Mail } from './ground/mail';
 import { type RunningServer, startServer } from './start';
 import { randomHex, registeredPerson, type TestPerson } from './testing/test-person';
 
@@ -10,11 +11,23 @@ const disk = vi.hoisted(() => ({ free: 2 ** 40 }));
 vi.mock('./ground/host-load', async original => ({ ...(await original<object>()), freeBytes: () => disk.free }));
 
 const administrators: string[] = [];
-let skipped = 0;
 let server: RunningServer;
 let zoya: TestPerson;
+let skipped = 0;
+const letters: Letter[] = [];
+let failures: Error[] = [];
+const mail: Mail = {
+  check: async () => {},
+  async send(_mailbox, letter) {
+    const failure = failures.pop();
+    if (failure) throw failure;
+    letters.push(letter);
+  },
+};
 beforeAll(async () => {
-  server = await startServer({ development: true, administrators, now: () => Date.now() + skipped, log: () => {} });
+  vi.useFakeTimers({ toFake: ['setInterval'] });
+  const now = () => Date.now() + skipped;
+  server = await startServer({ development: true, administrators, mail, now, log: () => {} });
   zoya = await registeredPerson('zoya', server);
   administrators.push(zoya.login);
 });
@@ -209,4 +222,29 @@ it('nobody else reads the talks, and whoever has left the support is not written
   expect((await anna.post('/api/admin/help/reply', answer)).status).toBe(403);
   expect((await zoya.post('/api/admin/help/reply', answer)).status).toBe(409);
   expect(await answers()).toEqual([]);
+});
+
+it('whoever answers hears by mail that somebody waits, once an hour at most, and nothing of what they wrote', async () => {
+  const lettersAfter = async (hours: number) => {
+    skipped += hours * 3_600_000;
+    letters.length = 0;
+    vi.advanceTimersByTime(10_000);
+    // A letter that couldn't be sent is known to be lost.
+    await Promise.resolve();
+    return letters.length;
+  };
+  await zoya.post('/api/admin/email-sender', { revision: 0, email: 'help@example.org', password: 'abcd' });
+  expect((await zoya.get('/api/admin/help')).body.email).toBe('help@example.org');
+  // Others may wait already.
+  await lettersAfter(0);
+  await write('receipt', { status: 'read' });
+  expect(await lettersAfter(1)).toBe(0);
+  await write('text', { text: 'Help!' });
+  expect(await lettersAfter(0)).toBe(1);
+  expect(letters).toEqual([{ to: 'help@example.org', subject: 'Rivu / Vodudi: support', text: expect.any(String) }]);
+  expect(letters[0]!.text).not.toMatch(new RegExp(`Help!|${anna.login}`));
+  await write('text', { text: 'Still there?' });
+  expect(await lettersAfter(0)).toBe(0);
+  failures = [new Error('The mail server is silent.')];
+  expect([await lettersAfter(1), await lettersAfter(1), await lettersAfter(1)]).toEqual([0, 1, 0]);
 });

@@ -3,6 +3,7 @@ import { invalid, readId, readInteger, readKey, readQueryInteger, readText } fro
 import { Refusal } from '../ground/refusal';
 import { type Area, forPeople, OK } from '../ground/server';
 import { forAdministrators } from '../records/administrators';
+import { senderMailbox, supportLetter } from '../records/email-sender';
 import { idTaken, postEnvelope, RETENTION_MS } from '../records/inbox';
 import { isReachable } from '../records/pairs';
 import { supportAccount } from '../records/support-account';
@@ -11,6 +12,7 @@ import {
   forgetRequest,
   keepAnswer,
   listTalks,
+  newestUnanswered,
   readAttached,
   readTalk,
   supportJournalTables,
@@ -18,6 +20,8 @@ import {
 } from '../records/support-journal';
 
 const HIGHEST_SEQ = 2 ** 31 - 1;
+/** The mailbox may send a few hundred letters a day, and people need them for their codes. */
+const BETWEEN_LETTERS_MS = 60 * 60_000;
 
 /** People write to the support like to a contact, and administrators answer them. */
 export const supportDesk: Area = {
@@ -37,7 +41,25 @@ export const supportDesk: Area = {
       return peer ? { peer } : {};
     };
 
+    /** The newest request that a letter has told of. */
+    let told = 0;
+    let nextLetter = 0;
+
     return {
+      /** Tells the mailbox that codes come from that somebody waits for an answer. */
+      upkeep() {
+        const mailbox = senderMailbox(server);
+        if (!mailbox || server.now() < nextLetter) return;
+        takeRequests(server, support);
+        const newest = newestUnanswered(server);
+        if (newest <= told) return;
+        told = newest;
+        nextLetter = server.now() + BETWEEN_LETTERS_MS;
+        server.mail.send(mailbox, supportLetter(mailbox.email)).catch(() => {
+          // The next one tells of it.
+          told = 0;
+        });
+      },
       routes: {
         'GET /api/help/contact': forPeople((_request, { key }) => contactOf(key)),
         'POST /api/help/contact': forPeople((_request, { key }) => contactOf(key)),
@@ -48,8 +70,8 @@ export const supportDesk: Area = {
 
         'GET /api/admin/help': forAdministrators(server, () => {
           takeRequests(server, support);
-          // Nothing is copied to a mailbox.
-          return { email: '', retentionDays: RETENTION_MS / 86_400_000, items: listTalks(server) };
+          const email = senderMailbox(server)?.email ?? '';
+          return { email, retentionDays: RETENTION_MS / 86_400_000, items: listTalks(server) };
         }),
 
         'GET /api/admin/help/thread': forAdministrators(server, ({ query }) => {

@@ -29,6 +29,16 @@ export function senderMailbox(server: Server): Mailbox | undefined {
   return password ? { email, password } : undefined;
 }
 
+/** Tells that somebody waits for an answer. Who that is and what they wrote stays on the server. */
+export function supportLetter(to: string): Letter {
+  // untranslated: the letter says it in both languages
+  const text = `В поддержку Rivu написали. Ответить можно в настройках: «Администрирование», «Служба поддержки».
+
+Somebody has written to Vodudi’s support. You can answer in the settings: “Administration”, “Support”.
+`;
+  return { to, subject: 'Rivu / Vodudi: support', text };
+}
+
 /** Nothing is known of the languages of somebody who isn't here yet. */
 export function codeLetter(to: string, code: string): Letter {
   // untranslated: the letter says it in both languages

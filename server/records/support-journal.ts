@@ -174,6 +174,11 @@ export function answerUnder(server: Server, person: string, id: string): string 
   return row && (row.administrator === null ? null : contentOf(server, row).text);
 }
 
+/** The `seq` of the newest request that nobody has answered; 0 when there is none. */
+export function newestUnanswered({ sql }: Server): number {
+  return sql<{ seq: number | null }>('SELECT MAX(seq) AS seq FROM support_messages WHERE answered = 0').get()!.seq ?? 0;
+}
+
 /** Everybody who has written lately: first whoever has waited longest for an answer, then the latest. */
 export function listTalks(server: Server): object[] {
   const talks = server

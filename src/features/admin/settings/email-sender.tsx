@@ -48,6 +48,9 @@ export function EmailSenderSettings({ client, ...ways }: AdminSectionProps) {
             )}
           </SectionText>
           <SectionText style={g.small}>
+            {t('На этот же адрес приходит письмо, когда кто-то пишет в поддержку.')}
+          </SectionText>
+          <SectionText style={g.small}>
             {t(
               'Сначала проверим подключение. При ошибке продолжат действовать прежние настройки. Проверка подключения не подтверждает доставку во входящие.',
             )}

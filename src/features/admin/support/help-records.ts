@@ -14,7 +14,7 @@ export type AdminHelpEntry = {
 };
 
 export type AdminHelpOverview = {
-  /** Where requests are copied to; empty where they aren't, missing where there is no support. */
+  /** Which mailbox hears that somebody has written; empty where none does, missing where there is no support. */
   readonly email?: string;
   readonly retentionDays?: number;
   /** Whoever has waited longest comes first. */

@@ -58,12 +58,15 @@ export function RequestQueue({ mailbox }: { mailbox: SupportMailbox }) {
 }
 
 function aboutAnswers({ email, retentionDays }: AdminHelpOverview): string {
-  const answers =
-    email === undefined
-      ? t('Служба поддержки не настроена.')
-      : email === ''
-        ? t('Ответ отсюда приходит пользователю в чат «Служба поддержки».')
-        : t('Обращения дублируются на {0}. Ответ отсюда приходит пользователю в чат «Служба поддержки».', [email]);
-  if (retentionDays === undefined) return answers;
-  return `${answers} ${t('Журнал сообщений и ответов хранится {0} дней.', [retentionDays])}`;
+  const parts = [
+    email &&
+      t('Когда кто-то пишет в поддержку, на {0} приходит письмо: не чаще раза в час и без текста обращения.', [email]),
+    t(
+      email === undefined
+        ? 'Служба поддержки не настроена.'
+        : 'Ответ отсюда приходит пользователю в чат «Служба поддержки».',
+    ),
+    retentionDays !== undefined && t('Журнал сообщений и ответов хранится {0} дней.', [retentionDays]),
+  ];
+  return parts.filter(Boolean).join(' ');
 }
