@@ -37,7 +37,8 @@ export const MAP_SITES = {
   copyright: 'https://www.openstreetmap.org/copyright',
   '2gis': { main: '2gis.example', legal: 'law.2gis.example', developers: 'dev.2gis.example' },
 };
-export const RIVU_WEBSITE = 'https://www.rivu.example';
+/** The product's site, as `https://…`. The first page and the settings lead there once it is set. */
+export const RIVU_WEBSITE: string = '';
 
 /** SHA-256 of the certificates that the app was signed with before, and is signed with now. Examples, too. */
 export const SIGNING_CERTIFICATES = { old: '0'.repeat(64), new: '1'.repeat(64) };

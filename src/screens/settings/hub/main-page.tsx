@@ -84,7 +84,7 @@ export function MainPage({ hasContacts, onSection }: MainPageProps) {
           onPress={() => onSection('help')}
         />
       </RowGroup>
-      {language() === 'ru' && (
+      {language() === 'ru' && RIVU_WEBSITE !== '' && (
         <RowGroup>
           <Row
             isLink
