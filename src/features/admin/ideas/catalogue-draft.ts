@@ -35,10 +35,7 @@ export function openCatalogueDraft(client: ServerClient, kind: EnvelopeMode) {
   return {
     store,
     publish: ({ revision }: CatalogueDraft) =>
-      store.request(
-        async () => parse(await client.publishEnvelopeIdeas(kind, revision)),
-        'Каталог опубликован. Пользователи увидят его при открытии идей.',
-      ),
+      store.request(async () => parse(await client.publishEnvelopeIdeas(kind, revision)), 'Каталог опубликован.'),
   };
 }
 

@@ -63,6 +63,7 @@ test('an idea is changed, saved and published, and what only a later version kno
   await press('Сохранить черновик');
   await press('Опубликовать каталог');
   screen.getByText('Эта версия опубликована');
+  screen.getByText(/Пользователи пока не видят идей, даже опубликованных/);
   expect(stored()).toMatchObject({
     publishedRevision: 5,
     settings: { later: 2 },

@@ -74,6 +74,10 @@ function Catalogue({ client, kind, onKind, minimal, onBack, backRef }: Catalogue
       <SectionText style={g.small}>
         {`${t((draft?.model ?? (minimal ? 'eea' : 'ru')) === 'ru' ? 'РОССИЯ · RUB' : 'ЕЭЗ · НЕЗАВИСИМЫЙ КАТАЛОГ')}\n${t('Наполнение и настройки другого сервера здесь не изменяются.')}`}
       </SectionText>
+      {/* It goes when letters have the button of `MailboxPartnerIdeas`. */}
+      <SectionText style={g.small}>
+        {t('Пользователи пока не видят идей, даже опубликованных: в письмах ещё нет кнопки, которая к ним ведёт.')}
+      </SectionText>
       <HeldForm isHeld={isBusy}>
         <AdminChoices label="Разделы каталога «Вместе»" value={kind} options={kinds} onChange={choose} />
         {draft && (
