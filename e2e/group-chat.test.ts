@@ -6,7 +6,7 @@ import { message, messageField, write } from './chat-steps';
 import { drawnRows, restOfRows, watchDrawnRows } from './drawn-rows';
 import { fingerOf, middleOf } from './finger';
 import { openGroup, openNewGroup } from './group-steps';
-import { openSettings } from './home-steps';
+import { openChat, openSettings } from './home-steps';
 import { drawPhotos, pick } from './picked-files';
 
 /** How far a recording was heard, and how long it is. */
@@ -106,3 +106,15 @@ browserTest('own photos and recordings stay after they were forwarded, and after
   await button(anna, 'Сохранить копию…').waitFor();
   await comeBack();
 });
+
+browserTest(
+  'back from a group leads to the groups, also for whoever came from a chat with a contact',
+  async ({ open }) => {
+    const anna = await open('Anna', { account: true, contacts: ['Boris'] });
+    const boris = await open('Boris', { account: true });
+    await openChat(boris, 'Anna');
+    await openNewGroup('Weekend', anna, { Boris: boris });
+    await boris.goBack();
+    await boris.getByRole('tab', { name: 'Общие чаты', selected: true }).waitFor();
+  },
+);

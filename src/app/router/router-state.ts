@@ -56,7 +56,8 @@ export function useRouter(): RouterState {
   }, [next]);
   useEffect(() => tell(isUnreadable ? UNREADABLE_CONTACTS : ''), [isUnreadable, tell]);
   useBackBehindScreens(tab !== 'contacts', returnHome);
-  useBackBehindScreens(place !== undefined, closeChat);
+  // A tab that changes under an open chat is behind it, too.
+  useBackBehindScreens(place !== undefined, closeChat, tab);
 
   const chat = shownPlace(place, contacts);
   const isContactGone = place !== undefined && chat === undefined;
@@ -86,8 +87,9 @@ function shownPlace(place: Place | undefined, contacts: readonly Contact[]): Sho
  * As `useBackRequest`, for what lies behind all that the screens take with that: layout effects come first, so what a screen opens
  * with ends before it closes.
  */
-function useBackBehindScreens(isActive: boolean, goBack: () => void): void {
-  useLayoutEffect(() => (isActive ? takeBackRequest(goBack) : undefined), [isActive, goBack]);
+function useBackBehindScreens(isActive: boolean, goBack: () => void, behind?: string): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the last one who asks is the first to go
+  useLayoutEffect(() => (isActive ? takeBackRequest(goBack) : undefined), [isActive, goBack, behind]);
 }
 
 function useStoredSettings(): Pick<RouterState, 'settings' | 'restore'> {
