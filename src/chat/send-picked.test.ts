@@ -3,6 +3,7 @@ import { GroupAudienceChangedError, GroupRevisedError } from '@/chat/groups/conv
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { pendingAttachmentJobs, retryAttachmentJob } from '@/core/storage/media/attachment-jobs';
+import { awaitLocalMessageSave } from './local-save';
 import { eventually, newFileServer, startChat } from './media/file.fixture';
 import { cached, jpeg, pickedFile } from './media/prepare/photo.fixture';
 import { createRelay, plan } from './media/streaming/transfer.fixture';
@@ -73,6 +74,27 @@ test('a video is made anew when its group has changed, and waits for the user wh
   await eventually(() => expect(pendingAttachmentJobs(scope)).toEqual([]));
   expect([given.length, new Set(given).size]).toEqual([3, 2]);
   expect(given[1]!.cancel).toHaveBeenCalled();
+});
+
+test('what is written after films stands below them, also when one needs a second attempt', async () => {
+  const relay = createRelay();
+  const device = videoDevice(relay);
+  const { chat } = await startVideoChat(videoServer(newFriend(), relay), device);
+  let attempts = 0;
+  device.beforeKey = async () => {
+    if (++attempts === 2) throw new Error('The disk is full.');
+  };
+  const films = await Promise.all(['1.mp4', '2.mp4'].map(name => pickedFile(name, new Uint8Array(plan.sourceBytes))));
+  await sendPicked(films, pickedMediaSender(chat));
+  await awaitLocalMessageSave(saved => chat.sendText('Look at the second one!', saved));
+  const failed = await eventually(() => {
+    const [job] = pendingAttachmentJobs(chat);
+    expect(job?.error).toBe('The disk is full.');
+    return job!;
+  });
+  retryAttachmentJob(failed);
+  const kinds = () => chat.messages.map(({ attachment }) => attachment?.kind ?? 'text');
+  await eventually(() => expect([kinds(), attempts]).toEqual([['video', 'video', 'text'], 3]));
 });
 
 test('who clears a chat takes back what is still being prepared for it', async () => {

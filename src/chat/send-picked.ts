@@ -16,12 +16,12 @@ import { attachmentPreview } from './media/prepare/delivery-preview';
 import { type PickedFile, releasePicked } from './media/prepare/picked-file';
 import { fetchMediaQualitySettings } from './media/quality/quality-settings';
 import type { OutgoingIntent } from './outgoing-intent';
-import { dispatchPersonalPickedMedia, isPersonalStreamingVideo } from './picked-media';
+import { dispatchPersonalPickedMedia } from './picked-media';
 
-/** A file on its way into a chat, with the id and time of its message as far as that has its place already. */
+/** A file on its way into a chat, with the id of its message, and the time of its place. */
 export type PickedForChat = {
   readonly file: PickedFile;
-  readonly id: string | undefined;
+  readonly id: string;
   readonly time?: number | undefined;
 };
 
@@ -55,8 +55,10 @@ export type PickedMediaSender = {
   reserve?(file: PickedFile): OutgoingIntent;
   onSend(meta: Attachment, bytes: Uint8Array, saved: () => void, place: OutgoingIntent): Promise<void>;
   /** Only where videos are sent while they are being encoded. */
-  onSendVideo?: ((file: PickedFile, isOriginal: boolean, saved: () => void) => Promise<void>) | undefined;
-  /** The same, where each video also holds its place from the first. `open` begins to encode it. */
+  onSendVideo?:
+    | ((file: PickedFile, isOriginal: boolean, saved: () => void, place: OutgoingIntent) => Promise<void>)
+    | undefined;
+  /** The same in a group. `open` begins to encode the video. */
   onGroupVideo?:
     | ((
         open: () => Promise<GroupVideoSource>,
@@ -78,9 +80,9 @@ export function pickedMediaSender(chat: OpenChat, options?: MessageOptions): Pic
     note: picked => notePicked?.(chat, picked, options),
     onSend: (meta, bytes, saved, place) => chat.sendAttachment(meta, bytes, options, saved, place),
     ...(chat.streamsVideo && {
-      onSendVideo(source, hd, saved) {
+      onSendVideo(source, hd, saved, place) {
         const delivery = attachmentPreview(source.uri, 'video', new AbortController().signal);
-        return chat.sendStreamingVideo!({ source, hd, delivery, options, saved });
+        return chat.sendStreamingVideo!({ source, hd, delivery, options, saved, place });
       },
     }),
     ...(chat.sendStreamingGroupVideo &&
@@ -98,17 +100,14 @@ export function pickedMediaSender(chat: OpenChat, options?: MessageOptions): Pic
  */
 export function sendPicked(picked: readonly PickedFile[], sender: PickedMediaSender): Promise<void> {
   const { reserve = () => sender.scope.reserveOutgoing() } = sender;
-  const places: (OutgoingIntent | undefined)[] = [];
+  const places: OutgoingIntent[] = [];
   try {
-    for (const file of picked) {
-      // A streamed video takes its place when its turn comes.
-      places.push(isPersonalStreamingVideo(file, !!sender.onSendVideo) ? undefined : reserve(file));
-    }
+    for (const file of picked) places.push(reserve(file));
   } catch (error) {
-    for (const place of places) place?.cancel();
+    for (const place of places) place.cancel();
     throw error;
   }
-  const ids = places.map(place => place?.id);
+  const ids = places.map(({ id }) => id);
   return enqueueNoted(withAlbums(picked, ids), places, sender);
 }
 
@@ -116,7 +115,7 @@ export function sendPicked(picked: readonly PickedFile[], sender: PickedMediaSen
  * Photos that are sent together stand together, as many as an album takes. What an earlier run has left of them keeps its
  * place, however few that are. `ids` are those of their messages.
  */
-export function withAlbums(picked: readonly PickedFile[], ids: readonly (string | undefined)[]): readonly PickedFile[] {
+export function withAlbums(picked: readonly PickedFile[], ids: readonly string[]): readonly PickedFile[] {
   if (!picked.every(({ kind, album }) => kind === 'image' && !album)) return picked;
   return picked.map((file, place) => {
     const index = place % MOST_IMAGES;
@@ -128,13 +127,16 @@ export function withAlbums(picked: readonly PickedFile[], ids: readonly (string 
 
 async function enqueueNoted(
   picked: readonly PickedFile[],
-  places: readonly (OutgoingIntent | undefined)[],
+  places: readonly OutgoingIntent[],
   sender: PickedMediaSender,
 ): Promise<void> {
   const { scope } = sender;
   const cleared = scope.departures?.cleared;
   const noting = sender.note?.(
-    picked.map((file, index) => ({ file, id: places[index]?.id, time: places[index]?.time })),
+    picked.map((file, index) => {
+      const { id, time } = places[index]!;
+      return { file, id, time };
+    }),
   );
   let note: PickedNote | undefined;
   const noted = noting?.then(
@@ -145,7 +147,7 @@ async function enqueueNoted(
   );
   if (noted) await settlesWithin(noted, LONGEST_NOTE_MS);
   picked.forEach((file, index) => {
-    const task = taskOf(file, places[index], sender, () => note?.addresses.get(file));
+    const task = taskOf(file, places[index]!, sender, () => note?.addresses.get(file));
     // The chat was cleared meanwhile, or the profile closed, whose next run sends what is noted.
     if (scope.closed || cleared?.aborted) void task.dispose();
     else enqueueAttachmentJob(task);
@@ -155,13 +157,13 @@ async function enqueueNoted(
 
 function taskOf(
   file: PickedFile,
-  reserved: OutgoingIntent | undefined,
+  reserved: OutgoingIntent,
   { scope, onSend, onSendVideo, onGroupVideo, keepsFiles }: PickedMediaSender,
   notedAddress: () => string | undefined,
 ): AttachmentTask {
   const { kind, uri, name, caption, album, originalMedia = false, roundVideo } = file;
   let isOriginal = originalMedia || !!file.originalPhoto;
-  let place = reserved;
+  let place: OutgoingIntent | undefined = reserved;
 
   // A browser can't keep the largest films.
   const allowLeaving = keepsFiles || notedAddress() ? undefined : askBeforeLeaving();
@@ -191,7 +193,8 @@ function taskOf(
       throw error;
     }
   };
-  const sendVideo = onSendVideo && (() => awaitLocalMessageSave(saved => onSendVideo(file, originalMedia, saved)));
+  const sendVideo =
+    onSendVideo && (() => awaitLocalMessageSave(saved => onSendVideo(file, originalMedia, saved, reserved)));
   return {
     scope,
     // What was just recorded has no name that would tell anybody anything.

@@ -5,8 +5,10 @@ import { awaitLocalMessageSave } from '@/chat/local-save';
 import { eventually, type FileServer, newFileServer, startChat } from '@/chat/media/file.fixture';
 import { cached, jpeg, pickedFile } from '@/chat/media/prepare/photo.fixture';
 import type { PickedFile } from '@/chat/media/prepare/picked-file';
+import { createRelay, plan } from '@/chat/media/streaming/transfer.fixture';
+import { startVideoChat, videoDevice, videoServer } from '@/chat/media/video-chat.fixture';
 import type { OpenChat } from '@/chat/open-chat';
-import { idOf } from '@/chat/personal/conversation/conversation.fixture';
+import { idOf, newFriend } from '@/chat/personal/conversation/conversation.fixture';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { pickedMediaSender, providePickedNotes, sendPicked } from '@/chat/send-picked';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
@@ -37,8 +39,8 @@ test('a file whose copy is gone is not asked about', async () => {
   expect(await collectSendings(identity)).toMatchObject([{ items: [{ text: 'From a friend' }] }]);
 });
 
-async function startDesk(server: FileServer) {
-  const { chat, identity } = await startChat(server);
+async function startDesk(server: FileServer, start: () => ReturnType<typeof startChat> = () => startChat(server)) {
+  const { chat, identity } = await start();
   const dialogs = new Map([[chat.peer, { initialized: true, conversation: chat }]]);
   const hub = { identity, dialogs, blocked: new Set() } as unknown as Messenger;
   const started = { chat, hub, asked: undefined as Sending | undefined };
@@ -181,6 +183,35 @@ test('a video that waits for its turn is sent once, also when a phone draws the 
   next.close();
 });
 
+test('films that were still to be prepared as the app ended come once, above what was written after them', async () => {
+  const relay = createRelay();
+  const server = videoServer(newFriend(), relay);
+  const device = videoDevice(relay);
+  const startRun = () => startDesk(newFileServer(), () => startVideoChat(server, device));
+  const { chat, desk } = await startRun();
+  providePickedNotes(desk.note);
+  onTestFinished(() => providePickedNotes(undefined));
+  const before = startLongJob({}, '');
+  const films = await Promise.all(['1.mp4', '2.mp4'].map(name => pickedFile(name, new Uint8Array(plan.sourceBytes))));
+  await sendPicked(films, pickedMediaSender(chat));
+  await awaitLocalMessageSave(saved => chat.sendText('Look at the second one!', saved));
+  chat.close();
+  desk.close();
+
+  // It ends, too, before it is noted that they are in the chat.
+  const next = await startRun();
+  await eventually(() => expect(pendingAttachmentJobs(next.chat)).toHaveLength(2));
+  next.desk.close();
+  removeAttachmentJob(before);
+  const kinds = (run: typeof next) => run.chat.messages.map(({ attachment }) => attachment?.kind ?? 'text');
+  await eventually(() => expect(kinds(next)).toEqual(['video', 'video', 'text']));
+  next.chat.close();
+  const last = await startRun();
+  await eventually(() => expect(cached()).toEqual([]));
+  expect([kinds(last).length, pendingAttachmentJobs(last.chat)]).toEqual([3, []]);
+  last.desk.close();
+});
+
 test('what is picked as the profile is being closed is left to its next run', async () => {
   const server = newFileServer();
   const { chat, desk } = await startDesk(server);
@@ -203,7 +234,7 @@ test('on a full disk nothing is noted, and no half of a copy stays', async () =>
     await files.write(to, new Uint8Array(20));
     throw new Error('No space left on device');
   });
-  expect(await desk.note(chat, [{ file: covered, id: undefined }])).toBeUndefined();
+  expect(await desk.note(chat, [{ file: covered, id: idOf(1) }])).toBeUndefined();
   expect(cached()).toHaveLength(1);
   desk.close();
 });
@@ -217,7 +248,7 @@ test.each(['picked in', 'shared into'])('what was %s a group waits for an answer
   const file = { ...(await pickedFile('notes.pdf', new Uint8Array(100))), caption: 'Read this' };
   const job = startLongJob(left, file.uri);
   const reply = { author: people[1].publicKey, id: idOf(1), text: 'Where?' };
-  if (way === 'picked in') (await desk.note(left, [{ file, id: undefined }], { replyTo: reply }))!.follow();
+  if (way === 'picked in') (await desk.note(left, [{ file, id: idOf(3) }], { replyTo: reply }))!.follow();
   else {
     groups.set(left.summary.id, left);
     incomingShares.share({ id: idOf(2), texts: [], files: [file] });

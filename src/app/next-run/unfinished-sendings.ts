@@ -5,6 +5,7 @@ import { awaitLocalMessageSave } from '@/chat/local-save';
 import { classifyPicked, discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
 import type { OpenChat } from '@/chat/open-chat';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
+import { isPersonalStreamingVideo } from '@/chat/picked-media';
 import { type NotePicked, type PickedForChat, pickedMediaSender, sendPicked, withAlbums } from '@/chat/send-picked';
 import { type NoteStory, publishLeft, type StoryNote } from '@/chat/stories/story-job';
 import { contactBook } from '@/model/contacts/contact-book';
@@ -88,7 +89,9 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
         onGroupVideo: undefined,
         reserve(file) {
           const { id, time } = itemOf(file);
-          return chat.reserveOutgoing('media', { id, time, epochs: sending.audience });
+          // The earlier run may have begun to encode a film under its id.
+          const isBegun = isPersonalStreamingVideo(file, !!chat.streamsVideo);
+          return chat.reserveOutgoing('media', { id: isBegun ? newId() : id, time, epochs: sending.audience });
         },
         keepsFiles: true,
       },
@@ -99,7 +102,7 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
   /** Gives what is noted, by what was picked; nothing where that isn't possible. */
   async function noteFiles(sending: Omit<Sending, 'items'>, picked: readonly PickedForChat[]) {
     const sent: Sent[] = [];
-    for (const { file, id = newId(), time } of picked) {
+    for (const { file, id, time } of picked) {
       // What was sent meanwhile is gone, and needs no copy.
       const uri = await keptCopy(file);
       const { cleanCopy, ...rest } = file;
@@ -247,10 +250,13 @@ async function sendText(chat: OpenChat, id: string, text: string, audience: Send
   }
 }
 
-/** A streamed video takes an id of its own when it begins: it is known by its source. */
-function isThere(chat: OpenChat, { id, file }: SendingItem, since: number): boolean {
+/** A streamed video that has begun anew has another id: it is known by its source, and by its time if that was noted. */
+function isThere(chat: OpenChat, { id, time, file }: SendingItem, since: number): boolean {
   const isStreamed = (message: AnyMessage) =>
-    !!file && message.time >= since && 'mediaV2' in message && message.mediaV2?.sourceBytes === file.size;
+    !!file &&
+    (time === undefined ? message.time >= since : message.time === time) &&
+    'mediaV2' in message &&
+    message.mediaV2?.sourceBytes === file.size;
   return chat.messages.some(message => message.from === 'me' && (message.id === id || isStreamed(message)));
 }
 

@@ -38,6 +38,8 @@ export type StreamingVideoRequest = {
   readonly delivery?: AttachmentDelivery | Promise<AttachmentDelivery> | undefined;
   readonly options?: MessageOptions | undefined;
   readonly signal?: AbortSignal;
+  /** Taken for its message earlier: after a failure whoever took it may try again, or gives it up. */
+  readonly place?: OutgoingIntent;
   /** The message is in the history. */
   saved?(id: string): void;
   /** An own message that this one takes the place of, with its time. It is deleted for both sides once this one is stored, not before. */
@@ -62,9 +64,9 @@ export async function sendStreamingVideo(
   assertStreamable(options);
   const { signal = chat.historySignal(), replaces } = request;
   const replaced = replaces === undefined ? undefined : findMessage(chat.messages, { id: replaces, from: 'me' });
-  const intent = chat.places.take('media', replaced && { time: replaced.time });
+  const intent = request.place ?? chat.places.take('media', replaced && { time: replaced.time });
   return chat.outgoingVideos.attempt(intent.id, async () => {
-    const video = await chat.places.store(intent, true, check =>
+    const video = await chat.places.store(intent, !request.place, check =>
       storeVideo(chat, runtime, { ...request, options, signal }, intent, check),
     );
     request.saved?.(video.id);
