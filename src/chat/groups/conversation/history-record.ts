@@ -56,8 +56,11 @@ export type GroupHistoryCursor = {
   hiddenIds: readonly GroupWireReference[];
 };
 
-/** `isSent`: the server knew the message when it was deleted here, and heard then for whom. */
-export type Leftover = MessageRef & { isSent?: true };
+/**
+ * `isSent`: the server knew the message when it was deleted here, and heard then for whom. `isForAll`: it wasn't known to have
+ * the message, which its author wanted nobody to keep.
+ */
+export type Leftover = MessageRef & { isSent?: true; isForAll?: true };
 
 /**
  * All that the device keeps of one membership in a group, stored as one value. Lists and messages in it are always replaced,

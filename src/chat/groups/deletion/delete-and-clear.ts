@@ -11,15 +11,13 @@ import { secureActive } from '../conversation/secure-road';
 import { refreshVisibility } from '../receiving/archive-ingest';
 import type { GroupOutbox } from '../sending/outbox';
 import type { UnsavedTexts } from '../sending/unsaved-texts';
-import { deleteLocal } from './delete-locally';
+import { type DeletionScope, deleteLocal } from './delete-locally';
 import type { DeletionLog } from './deletion-log';
 import { MOST_ITEMS } from './deletion-page';
 import { NO_DELETION } from './deletion-status';
 import { withdrawUnanswered } from './leftovers';
 import { clearSecurely, queueDeletions } from './secure-deletion';
 import { isSecureSelection, isUnanswered, selectedMessages, wireReferences } from './selected-messages';
-
-type Scope = 'me' | 'all';
 
 /** What the user deletes in the chat: messages, or all of it. What has left already goes at the server, too. */
 export class GroupDeletions {
@@ -37,7 +35,7 @@ export class GroupDeletions {
     private readonly log: DeletionLog,
   ) {}
 
-  async delete(given: readonly NamedMessage[], scope: Scope = 'me'): Promise<void> {
+  async delete(given: readonly NamedMessage[], scope: DeletionScope = 'me'): Promise<void> {
     const { chat } = this;
     chat.assertOpen();
     if (scope !== 'me' && scope !== 'all') throw new Error('Неверное действие удаления.');
@@ -79,16 +77,16 @@ export class GroupDeletions {
   }
 
   /** What waits to leave needs no server for that: it goes at once, and the server hears of it when it can be reached. */
-  private async takeBack(selection: readonly NamedMessage[], scope: Scope): Promise<void> {
+  private async takeBack(selection: readonly NamedMessage[], scope: DeletionScope): Promise<void> {
     const { chat } = this;
     // Whatever was being sent has come to its end by now, and may have got its place on the server.
     const known = selectedMessages(chat, selection).filter(message => !isUnanswered(message));
     if (known.length) await this.deleteAtServer(known, scope);
-    await deleteLocal(chat, selection);
+    await deleteLocal(chat, selection, scope);
     this.withdraw().catch(() => {});
   }
 
-  private async deleteAtServer(messages: readonly GroupMessage[], scope: Scope): Promise<void> {
+  private async deleteAtServer(messages: readonly GroupMessage[], scope: DeletionScope): Promise<void> {
     const { chat, requests } = this;
     const { hub, summary, epoch } = chat;
     const references = [...(await wireReferences(chat, messages)).values()];
@@ -128,7 +126,7 @@ export class GroupDeletions {
   }
 
   /** The secure relay knows nothing of deletions: the others hear of it like of a message. */
-  private async deleteSecure(selected: readonly GroupMessage[], scope: Scope): Promise<void> {
+  private async deleteSecure(selected: readonly GroupMessage[], scope: DeletionScope): Promise<void> {
     const { chat } = this;
     if (scope === 'all' && selected.some(({ from, readAt }) => from !== 'me' || readAt)) {
       throw new Error('Удалить у всех можно только свои непрочитанные сообщения.');

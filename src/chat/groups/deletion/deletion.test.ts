@@ -160,6 +160,28 @@ test('what was written without a network can be taken back without one, and the 
   expect((await chat.storedRecord()).leftovers).toEqual([]);
 });
 
+test.each([
+  ['all', 'No.'],
+  ['me', ''],
+] as const)('who deletes for %s what all have read, though no answer had come, is told: "%s"', async (scope, told) => {
+  const { hub, chat, server } = await newGroupChat(anna, group);
+  const text = messageOf(1, anna, 1, { from: 'me', status: 'pending', retryBlocked: true });
+  await chat.commit([text]);
+  await writeBlob(chat, `${chat.blobPrefix}outbox:${text.id}`, { id: idOf(70), kind: 'text', deliveries: [] });
+  server.answers[DELETE] = () => Promise.reject(new TypeError('Failed to fetch'));
+  await chat.deleteMessages([text], scope);
+  hub.close();
+
+  server.answers[DELETE] = () => Promise.reject(refusal(409));
+  const next = await newHub(server.client);
+  await next.initialize();
+  const restored = next.conversations.get(group.id)!;
+  await restored.flush();
+  expect(restored).toMatchObject({ messages: [{ deleted: true }], error: told });
+  expect((await restored.storedRecord()).leftovers).toEqual([]);
+  next.close();
+});
+
 test('what was deleted for oneself stays with the others, whatever is left of its sending', async () => {
   const { chat, server } = await newGroupChat(anna, group);
   const photo = stored(1, anna, voice);

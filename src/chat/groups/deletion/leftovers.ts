@@ -2,6 +2,7 @@ import { findGroupMessage } from '@/model/messages/groups/group-merge';
 import { changedMessages } from '@/model/messages/local/chat-history';
 import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
 import { isRefusal } from '@/net/api/client/request-errors';
+import { errorText } from '../conversation/errors';
 import type { GroupCore } from '../conversation/group-core';
 import type { GroupHistoryRecord, Leftover } from '../conversation/history-record';
 import { mediaPrefix } from '../sending/blob-space';
@@ -18,7 +19,11 @@ export function noteLeftovers(before: GroupHistoryRecord, after: GroupHistoryRec
   const added = deleted.map(({ author, id, remote, serverDeleted }): Leftover => {
     return { author, id, ...((remote || serverDeleted) && { isSent: true }) };
   });
-  const noted = new Map([...(after.leftovers ?? []), ...added].map(message => [groupMessageKey(message), message]));
+  const noted = new Map((after.leftovers ?? []).map(message => [groupMessageKey(message), message]));
+  for (const message of added) {
+    const key = groupMessageKey(message);
+    noted.set(key, { ...noted.get(key), ...message });
+  }
   return { ...after, leftovers: [...noted.values()] };
 }
 
@@ -67,8 +72,9 @@ export async function withdrawUnanswered(chat: GroupCore): Promise<void> {
     const items = [{ sender, id: wireId }];
     const body = { groupId: summary.id, requestId: wireId, epoch, scope: 'all', items };
     await hub.api.groupRequest('/api/groups/history/delete', body).catch(failure => {
-      // All have read it by now: it stays deleted here.
       if (!isRefusal(failure)) throw failure;
+      // All have read it by now: it stays deleted here, and its author hears that the others keep it.
+      if (leftover.isForAll) chat.say(errorText(failure));
     });
     await removeWaitingWire(chat, { id: leftover.id, from: 'me' });
   }

@@ -4,17 +4,12 @@ import type { GroupCore } from '../conversation/group-core';
 import type { GroupWireReference } from '../conversation/history-record';
 import { wireIdOf } from '../sending/waiting-wires';
 
-/** Those that are not deleted. */
-export function selectedMessages(chat: GroupCore, selection: readonly NamedMessage[]): GroupMessage[] {
-  return matchingMessages(chat, selection).filter(({ deleted }) => !deleted);
-}
-
-/** Deleted ones, too. Without an author every message of the side and id is meant. */
-export function matchingMessages({ messages }: GroupCore, selection: readonly NamedMessage[]): GroupMessage[] {
+/** Those that are not deleted. Without an author every message of the side and id is meant. */
+export function selectedMessages({ messages }: GroupCore, selection: readonly NamedMessage[]): GroupMessage[] {
   const wanted = new Set(selection.map(({ from, id, author = '' }) => `${from}:${id}:${author}`));
-  return messages.filter(
-    ({ from, id, author }) => wanted.has(`${from}:${id}:`) || wanted.has(`${from}:${id}:${author}`),
-  );
+  const isWanted = ({ from, id, author }: GroupMessage) =>
+    wanted.has(`${from}:${id}:`) || wanted.has(`${from}:${id}:${author}`);
+  return messages.filter(message => !message.deleted && isWanted(message));
 }
 
 /** An own message that waits to leave. The server may have it all the same, when its answer was lost. */
