@@ -86,20 +86,21 @@ test('a refused control holds up no other, and one for members of before is seal
   }
   expect(chat.controls.map(({ messageId }) => messageId)).toEqual([idOf(1), idOf(2), idOf(3)]);
   const gone = { targetAuthor: idOf(9).repeat(2), ids: [idOf(8)], stage: 'read' };
-  const toNobody = (await chat.packetWire('receipt', idOf(8), 1, gone)) as (typeof chat.controls)[number];
-  await chat.commit([], [toNobody]);
+  const ofGone = (await chat.packetWire('receipt', idOf(8), 1, gone)) as (typeof chat.controls)[number];
+  await chat.commit([], [ofGone]);
 
   const [refused, stale] = chat.controls;
-  const taken: GroupPacket['id'][] = [];
+  const taken: string[][] = [];
   server.answers[SEND] = ({ body }) => {
-    const { id } = body as GroupPacket;
+    const { id, capsules } = body as { id: string; capsules: { recipient: string }[] };
     if (id === refused!.id) throw refusal(400);
-    if (id === stale!.id || id === toNobody.id) throw refusal(409);
-    taken.push(id);
+    if (id === stale!.id || id === ofGone.id) throw refusal(409);
+    taken.push(capsules.map(({ recipient }) => recipient));
     return {};
   };
   await chat.waitingChanges.flush();
-  expect(taken).toHaveLength(2);
+  // What was read of somebody who has left is still news for the own devices.
+  expect(taken).toEqual([expect.any(Array), expect.any(Array), [anna.publicKey]]);
   expect(chat.controls).toEqual([refused]);
 });
 

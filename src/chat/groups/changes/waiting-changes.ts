@@ -138,9 +138,10 @@ async function sendControl(chat: GroupCore, control: GroupControl, passed: Set<s
   }
 }
 
-/** A receipt whose author has left the group. */
-function answersNobody({ summary }: GroupCore, { kind, data }: GroupControl): boolean {
-  return kind === 'receipt' && !summary.members.some(({ publicKey }) => publicKey === data.targetAuthor);
+/** A receipt whose author has left the group. Where the server has an archive, the user's other devices learn from it, too. */
+function answersNobody({ hub, summary }: GroupCore, { kind, data }: GroupControl): boolean {
+  const isForAuthorAlone = hub.protocol === 1 && kind === 'receipt';
+  return isForAuthorAlone && !summary.members.some(({ publicKey }) => publicKey === data.targetAuthor);
 }
 
 /** `next` gets the place of the first. */
