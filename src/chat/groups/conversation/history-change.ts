@@ -61,12 +61,13 @@ export const historyChangeOperations = {
         this.hub.promoteGroup(this.summary.id, this.epoch).catch(() => {});
       }
     }
+    this.hub.emit();
+    // A text has no file: to look for those of a long chat would take seconds.
     const gone = replaced.filter(message => {
       const left = findGroupMessage(after.messages, message);
-      return !message.deleted && (!left || left.deleted);
+      return (message.attachment ?? message.voice) && !message.deleted && (!left || left.deleted);
     });
     if (gone.length) await this.openedFiles.dropPrepared(gone);
-    this.hub.emit();
   },
 
   /** Merges messages into the history, and adds controls that aren't queued yet. */

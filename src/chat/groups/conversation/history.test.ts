@@ -4,6 +4,7 @@ import { encodeChallenge } from '@/model/activities/challenge/packet';
 import { createChallengePlan } from '@/model/activities/challenge/steps';
 import { encodeExperiment } from '@/model/activities/experiment/packet';
 import { createExperiment } from '@/model/activities/experiment/steps';
+import { deleteGroupMessage } from '@/model/messages/groups/group-messages';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { secureChatEndpoint } from '@/secure/protocol/chat/endpoints';
 import { groupOf, idOf, messageOf, newGroupChat, newHub, newPerson, type Person } from '../groups.fixture';
@@ -40,6 +41,16 @@ test('a change keeps the messages that it does not touch, and writes only news',
   await chat.commit([text(201)], [control(1)]);
   await chat.change(record => ({ ...record, messages: [...record.messages] }));
   expect(new Map(device.disk)).toEqual(disk);
+});
+
+test('screens hear of a cleared chat before its files go, and nobody looks for those of texts', async () => {
+  const steps: string[] = [];
+  const { hub, chat } = await newGroupChat(anna, group, { changed: () => steps.push('shown') });
+  await chat.commit([text(1), text(2, { voice: { mime: 'audio/mp4', duration: 1, bytes: 3 } }), text(3)]);
+  vi.spyOn(hub.storage, 'invalidatePreparedMedia').mockImplementation(async (_, { id }) => void steps.push(id));
+  steps.length = 0;
+  await chat.commit(chat.messages.map(message => deleteGroupMessage(message)));
+  expect(steps).toEqual(['shown', idOf(2)]);
 });
 
 test.each<[string, Partial<GroupHistoryRecord>]>([
