@@ -114,6 +114,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
   const find = useFindMessage({ chat, list: frame.list, rows, onFailure: setError });
   const reading = useGroupReading({
     group: open,
+    shown: view.tools.left,
     isVisible: view.isInFront && !windows.isMemberShown,
     canRead: view.isFree && !composer.attaching && canRead,
     seen: frame.seen,

@@ -3,7 +3,7 @@ import type { GroupConversation } from '@/chat/groups/conversation/group-convers
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
-import { groupMessageRef, type MessageRef } from '@/model/messages/message-records';
+import { type GroupMessage, groupMessageRef, type MessageRef } from '@/model/messages/message-records';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { loadOlder } from './find-message';
 import { beginUnreadPass, endOfUnreadPass, type UnreadPass } from './unread-pass';
@@ -14,6 +14,8 @@ const AT_END = 80;
 
 type ReadingOptions = {
   group: OpenGroup;
+  /** Its messages without those that stand in a tool alone. */
+  shown: readonly GroupMessage[];
   /** The app is in front, and nothing but a window of the group covers the chat. */
   isVisible: boolean;
   /** What is on screen counts as read. */
@@ -24,7 +26,7 @@ type ReadingOptions = {
 };
 
 /** Messages count as read once the user has had them before their eyes, or has gone back past them. */
-export function useGroupReading({ group, isVisible, canRead, seen, onFailure }: ReadingOptions) {
+export function useGroupReading({ group, shown, isVisible, canRead, seen, onFailure }: ReadingOptions) {
   const { chat, messages, hasOlder, isLoadingOlder, historyError, isHistoryKnown } = group;
   useEffect(() => {
     if (!chat || !isVisible) return;
@@ -59,12 +61,12 @@ export function useGroupReading({ group, isVisible, canRead, seen, onFailure }: 
   useEffect(() => stop, [stop, chat, canRead]);
   useEffect(() => {
     if (!chat || !canRead || !pass.current) return;
-    const isWhole = !hasOlder && isHistoryKnown;
-    const keys = endOfUnreadPass(pass.current, { messages, seen, isWhole });
+    const beginning = !hasOlder && isHistoryKnown ? shown[0] : undefined;
+    const keys = endOfUnreadPass(pass.current, { messages, seen, beginning });
     if (!keys) return;
     stop();
     chat.reads.markSeen(keys).catch(failure => onFailure(t(failureText(failure))));
-  }, [chat, canRead, messages, seen, hasOlder, isHistoryKnown, stop, onFailure]);
+  }, [chat, canRead, messages, shown, seen, hasOlder, isHistoryKnown, stop, onFailure]);
 
   return {
     /** The user goes to the newest end, or to a message. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type GroupMessage, groupMessageKey } from '@/model/messages/message-records';
+import type { GroupMessage } from '@/model/messages/message-records';
 import { beginUnreadPass, endOfUnreadPass } from './unread-pass';
 
 const day = (date: number, hour = 12) => new Date(2026, 9, date, hour).getTime();
@@ -19,14 +19,14 @@ test('whoever scrolls back two weeks, over a change of the clock too, has seen w
   const pass = beginUnreadPass(loaded)!;
   const older = [message('first', day(10)), message('old', day(16, 23)), message('edge', day(17, 0))];
   const messages = [...older, ...loaded].sort((one, other) => one.time - other.time);
-  const end = (name: string, isWhole = false) => {
+  const end = (name: string, beginning?: GroupMessage) => {
     const seen = new Set([`a:${name}`]);
-    return endOfUnreadPass(pass, { messages, seen, isWhole });
+    return endOfUnreadPass(pass, { messages, seen, beginning });
   };
   expect(end('edge')).toBeUndefined();
   expect(end('old')).toEqual(new Set(['a:unread', 'a:new', 'a:first']));
-  const short = { messages: loaded.slice(1), seen: new Set([groupMessageKey(loaded[1]!)]) };
-  expect(endOfUnreadPass(pass, { ...short, isWhole: false })).toBeUndefined();
-  expect(endOfUnreadPass(pass, { ...short, isWhole: true })?.size).toBe(2);
+  // Before the oldest message with a row may be some that stand in a tool alone.
+  expect(end('unread')).toBeUndefined();
+  expect(end('unread', loaded[1])?.size).toBe(3);
   expect(beginUnreadPass([])).toBeUndefined();
 });

@@ -23,13 +23,20 @@ export function beginUnreadPass(messages: readonly GroupMessage[]): UnreadPass |
   return { before, oldestLoaded: oldest.time, keys: new Set(messages.filter(isUnread).map(groupMessageKey)) };
 }
 
-/** What counts as seen now: nothing before the end of the pass. `isWhole`: there are no older messages anywhere. */
+type Passed = {
+  messages: readonly GroupMessage[];
+  seen: ReadonlySet<string>;
+  /** The oldest message that the chat shows, once there are no older ones anywhere. */
+  beginning: GroupMessage | undefined;
+};
+
+/** What counts as seen now: nothing before the end of the pass. */
 export function endOfUnreadPass(
   { before, oldestLoaded, keys }: UnreadPass,
-  { messages, seen, isWhole }: { messages: readonly GroupMessage[]; seen: ReadonlySet<string>; isWhole: boolean },
+  { messages, seen, beginning }: Passed,
 ): ReadonlySet<string> | undefined {
-  const isEnd = (message: GroupMessage, place: number) =>
-    (message.time < before || (isWhole && place === 0)) && seen.has(groupMessageKey(message));
+  const isEnd = (message: GroupMessage) =>
+    (message.time < before || message === beginning) && seen.has(groupMessageKey(message));
   if (!messages.some(isEnd)) return undefined;
   const loaded = messages.filter(message => message.time < oldestLoaded && isUnread(message));
   return new Set([...keys, ...loaded.map(groupMessageKey)]);
