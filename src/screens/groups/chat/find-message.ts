@@ -3,7 +3,7 @@ import type { GroupConversation } from '@/chat/groups/conversation/group-convers
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
-import { groupMessageKey, type MessageRef } from '@/model/messages/message-records';
+import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
 import { rowKeyOf } from '@/screens/chat/timeline/chat-rows';
 import type { TimelineListHandle } from '@/screens/chat/timeline/timeline-list';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
@@ -23,14 +23,23 @@ type FindOptions = {
   chat: GroupConversation | undefined;
   list: RefObject<TimelineListHandle | null>;
   rows: readonly GroupRow[];
+  /** Opens the tool that alone shows a message; false for all others. */
+  showHidden: (message: GroupMessage) => boolean;
   onFailure: (text: string) => void;
 };
 
+/** `isFetched`: it wasn't here. Of all others the tools have been asked before. Each search is a record of its own. */
+type Search = { readonly ref: MessageRef; readonly isFetched: boolean };
+
 /** Leads to messages, also to those that the server still has. Whoever scrolls meanwhile stays where they are. */
-export function useFindMessage({ chat, list, rows, onFailure }: FindOptions) {
-  /** What is being fetched, by `groupMessageKey`. Each search is a record of its own. */
-  const wanted = useRef<{ key: string }>(undefined);
+export function useFindMessage({ chat, list, rows, showHidden, onFailure }: FindOptions) {
+  /** What waits for its row, fetched or not. */
+  const wanted = useRef<Search>(undefined);
   const show = useSteadyHandler((key: string) => !!list.current?.showRow(rowKeyOf(rows, key)));
+  const showWanted = useSteadyHandler(({ ref, isFetched }: Search) => {
+    const message = isFetched && chat && findGroupMessage(chat.messages, ref);
+    return (message && showHidden(message)) || show(groupMessageKey(ref));
+  });
   const stop = useSteadyHandler(() => {
     wanted.current = undefined;
   });
@@ -41,19 +50,18 @@ export function useFindMessage({ chat, list, rows, onFailure }: FindOptions) {
     const search = wanted.current;
     if (!search) return;
     const frame = requestAnimationFrame(() => {
-      if (wanted.current === search && show(search.key)) stop();
+      if (wanted.current === search && showWanted(search)) stop();
     });
     return () => cancelAnimationFrame(frame);
-  }, [rows, show, stop]);
+  }, [rows, showWanted, stop]);
 
   return {
     show,
     stop,
     open: useSteadyHandler(async (ref: MessageRef) => {
-      const key = groupMessageKey(ref);
       stop();
-      if (show(key) || !chat) return;
-      const search = { key };
+      if (show(groupMessageKey(ref)) || !chat) return;
+      const search = { ref, isFetched: !isHeld(chat, ref) };
       wanted.current = search;
       try {
         for (let page = 0; page < MOST_PAGES && chat.archive.hasOlder && !isHeld(chat, ref); page++) {

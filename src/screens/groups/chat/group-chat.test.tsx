@@ -1,13 +1,17 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { AUDIENCE_CHANGED, GroupAudienceChangedError } from '@/chat/groups/conversation/errors';
-import { groupOf, messageOf, newGroupChat, newPerson } from '@/chat/groups/groups.fixture';
+import { groupOf, idOf, messageOf, newGroupChat, newPerson } from '@/chat/groups/groups.fixture';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
 import type { GroupRuntimeNews } from '@/chat/groups/runtime/group-runtime';
 import { provideGroups } from '@/chat/groups/runtime/use-groups';
 import { applyLanguage } from '@/core/i18n/language';
 import { enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
+import { messageKey } from '@/model/activities/chat-steps';
 import { InsetsProvider } from '@/platform/window-frame';
+import type { TimelineListProps } from '@/screens/chat/timeline/timeline-list';
+import { type ChatTool, provideChatTools } from '@/screens/chat/tools/chat-tool';
+import { SectionText } from '@/ui/kit/text/section-text';
 import { GroupChat } from './group-chat';
 
 const runtime = vi.hoisted(() => ({ hub: undefined as GroupHub | undefined, tell: (_: GroupRuntimeNews) => {} }));
@@ -17,6 +21,18 @@ vi.mock('@/chat/groups/runtime/group-runtime', () => ({
     runtime.tell = listener;
     return () => {};
   },
+}));
+
+// Without a layout the real one draws no rows.
+vi.mock('@/screens/chat/timeline/timeline-list', () => ({
+  TimelineList: ({ rows, keyOf, draw, afterNewest }: TimelineListProps<object>) => (
+    <>
+      {rows.map(row => (
+        <div key={keyOf(row)}>{draw(row)}</div>
+      ))}
+      {afterNewest}
+    </>
+  ),
 }));
 
 const onBack = vi.fn();
@@ -84,4 +100,25 @@ test('whether those who have come may have a film is asked once, and not below t
     null,
     null,
   ]);
+});
+
+/** What somebody answers to a toast stands on its page alone. */
+const useToasts: ChatTool<string> = ({ entries, opened, open }) => ({
+  window: opened && <SectionText>{`Everybody says: ${opened}`}</SectionText>,
+  hidden: new Set(entries.filter(({ message }) => message.text === 'Cheers').map(messageKey)),
+  messageOf: ({ message: { text } }) => (text === 'Cheers' ? { open: () => open(useToasts, text) } : undefined),
+});
+
+test('a quote opens what a tool alone shows, also when only the server still had that', async () => {
+  provideChatTools(() => [useToasts]);
+  await openChat();
+  const [chat] = runtime.hub!.conversations.values();
+  const [first] = chat!.messages;
+  const answer = { ...first!, id: idOf(9), text: 'Cheers', time: first!.time - 1 };
+  const replyTo = { id: answer.id, author: answer.author, text: answer.text };
+  await act(() => chat!.commit([{ ...first!, id: idOf(2), text: 'Who said that?', replyTo }]));
+  vi.spyOn(chat!.archive, 'hasOlder', 'get').mockReturnValue(true);
+  vi.spyOn(chat!.archive, 'loadOlder').mockImplementation(() => chat!.commit([answer]));
+  fireEvent.click(screen.getByText('Cheers'));
+  await screen.findByText('Everybody says: Cheers');
 });

@@ -111,7 +111,13 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
     selected: actions.selection.keys,
     isSelecting,
   });
-  const find = useFindMessage({ chat, list: frame.list, rows, onFailure: setError });
+  const find = useFindMessage({
+    chat,
+    list: frame.list,
+    rows,
+    showHidden: view.tools.showHidden,
+    onFailure: setError,
+  });
   const reading = useGroupReading({
     group: open,
     shown: view.tools.left,
