@@ -23,7 +23,7 @@ const names = new Map<string, string[]>();
 const lookup: LookupFunction = (name, _options, give) => {
   const [address = '', ...later] = names.get(name) ?? ['127.0.0.1'];
   if (later.length) names.set(name, later);
-  give(null, [{ address, family: 4 }]);
+  give(null, address, 4);
 };
 
 let port: number;
@@ -114,6 +114,11 @@ it.each([
     { title: 'Tea', description: '' },
   ],
   [
+    'a page that is nothing but titles',
+    html(gzipSync(`<title>${' '.repeat(500_000)}Tea</title>${'<title></title>'.repeat(36_000)}`), 'text/html', PACKED),
+    { title: 'Tea', description: '' },
+  ],
+  [
     'a long title, and a picture that is too large',
     html(`<title>${'🍵'.repeat(100)}</title><meta property="og:image" content="/large">`),
     { title: `${'🍵'.repeat(89)}…`, description: '' },
@@ -150,10 +155,20 @@ it('nothing but the web is reached, and nobody reads in a log who wanted to', as
   names.set('router.example', ['127.0.0.2']);
   names.set('turncoat.example', ['127.0.0.1', '127.0.0.2']);
   pages.set('/inside', response => void response.writeHead(302, { Location: at('/', '127.0.0.2') }).end());
-  const inside = ['127.0.0.2', '0.0.0.0', '[::1]', '[::ffff:127.0.0.2]', '2130706434', 'router.example'];
+  const inside = [
+    '127.0.0.2',
+    '0.0.0.0',
+    '[::1]',
+    '[::ffff:127.0.0.2]',
+    '2130706434',
+    'router.example',
+    ':guess@pages.example',
+  ];
   for (const name of inside) expect(await preview(at('/', name))).toBeNull();
   expect(await preview(server.url)).toBeNull();
   expect(await preview('file:///etc/passwd')).toBeNull();
+  const home = openWeb({ address: '::1', port });
+  await expect(home.open(at('/', '[::1]'), AbortSignal.timeout(5000))).rejects.toThrow();
   expect(asked).toEqual([]);
 
   expect(await preview(at('/inside'))).toBeNull();
@@ -179,6 +194,11 @@ it('a page learns nothing of who asks', async () => {
 it.each([
   ['is nothing but open tags', html(`${'<b>'.repeat(600)}<title>Tea</title>`)],
   ['grows without end', html(gzipSync(`${' '.repeat(2 ** 21)}<title>Tea</title>`), 'text/html', PACKED)],
+  [
+    'would rather speak another protocol',
+    ({ socket }: ServerResponse) =>
+      void socket!.write('HTTP/1.1 101 Switching Protocols\r\nConnection: Upgrade\r\nUpgrade: h2c\r\n\r\n'),
+  ],
   ['isn’t packed as it says', html('<title>Tea</title>', 'text/html', PACKED)],
   [
     'breaks off',
@@ -195,9 +215,15 @@ it.each([
 it('a silent page is given up before the app does that, and for a silent picture no title', async () => {
   pages.set('/page', html('<title>Tea</title><meta property="og:image" content="/silent">'));
   pages.set('/silent', () => {});
+  pages.set('/other', html('<title>Tea</title><meta property="og:image" content="/half">'));
+  pages.set('/half', response => {
+    response.useChunkedEncodingByDefault = false;
+    response.write(PICTURE);
+  });
   for (const [path, requests, shown] of [
     ['/silent', 1, null],
     ['/page', 3, { title: 'Tea', description: '' }],
+    ['/other', 5, { title: 'Tea', description: '' }],
   ] as const) {
     const time = new AbortController();
     const limit = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(time.signal);

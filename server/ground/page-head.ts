@@ -36,11 +36,13 @@ export async function readPageHead(body: AsyncIterable<Buffer>, type: string): P
       },
       ontext(text) {
         // Drawings have titles, too.
-        if (open.at(-1) === 'title' && !said.has('<title>') && !open.includes('svg')) title += text;
+        if (open.at(-1) === 'title' && !open.includes('svg')) title += text;
       },
       onclosetag(tag) {
         open.pop();
-        if (tag === 'title') note('<title>', title);
+        if (tag !== 'title') return;
+        note('<title>', title);
+        title = '';
       },
     },
     { decodeEntities: false },

@@ -1,8 +1,8 @@
-import { Resolver } from 'node:dns/promises';
+import { Resolver } from 'node:dns';
 import * as http from 'node:http';
 import * as https from 'node:https';
 import type { LookupFunction } from 'node:net';
-import { pipeline, type Readable } from 'node:stream';
+import { addAbortSignal, pipeline, type Readable } from 'node:stream';
 import { createGunzip } from 'node:zlib';
 import { RequestFilteringHttpAgent, RequestFilteringHttpsAgent } from 'request-filtering-agent';
 
@@ -40,10 +40,10 @@ type Nearby = {
 
 /**
  * The web alone, never this machine or its network. The agents check every address to which they connect: one that was written,
- * one that belongs to a name, and where a redirect leads.
+ * one that belongs to a name, and where a redirect leads. IPv6 is left out: there, each device of a home has a public address.
  */
 export function openWeb({ lookup = askNameServers, address: nearby, port: nearbyPort }: Nearby = {}): Web {
-  const limits = { lookup, autoSelectFamily: true, allowIPAddressList: nearby === undefined ? [] : [nearby] };
+  const limits = { lookup, family: 4, allowIPAddressList: nearby === undefined ? [] : [nearby] };
   const ways = new Map([
     ['http:', { get: http.get, agent: new RequestFilteringHttpAgent(limits) }],
     ['https:', { get: https.get, agent: new RequestFilteringHttpsAgent(limits) }],
@@ -52,9 +52,13 @@ export function openWeb({ lookup = askNameServers, address: nearby, port: nearby
   function ask(address: URL, signal: AbortSignal): Promise<http.IncomingMessage> {
     const way = ways.get(address.protocol);
     const isUsualPort = address.port === '' || Number(address.port) === nearbyPort;
-    if (!way || !isUsualPort || address.username !== '') throw new Error('It is no public page.');
+    const isPublic = isUsualPort && !address.username && !address.password && !address.hostname.startsWith('[');
+    if (!way || !isPublic) throw new Error('It is no public page.');
+    const options = { agent: way.agent, signal, headers: HEADERS };
     return new Promise((resolve, reject) => {
-      way.get(address, { agent: way.agent, signal, headers: HEADERS }, resolve).on('error', reject);
+      const request = way.get(address, options, resolve).on('error', reject);
+      // One that is asked to speak another protocol ends without an error.
+      request.on('close', () => reject(new Error('Nothing was answered.')));
     });
   }
 
@@ -67,7 +71,8 @@ export function openWeb({ lookup = askNameServers, address: nearby, port: nearby
         if (statusCode === 200) {
           const isPacked = headers['content-encoding'] === 'gzip';
           const body = isPacked ? pipeline(answer, createGunzip(), () => {}) : answer;
-          return { address, type: headers['content-type'] ?? '', body };
+          // What came without its length would seem whole when the time is up.
+          return { address, type: headers['content-type'] ?? '', body: addAbortSignal(signal, body) };
         }
         answer.destroy();
         if (statusCode < 300 || statusCode > 399 || headers.location === undefined) break;
@@ -82,16 +87,5 @@ export function openWeb({ lookup = askNameServers, address: nearby, port: nearby
 /** Node's own `lookup` has two threads for all names: silent name servers would hold up the mail, too. */
 const askNameServers: LookupFunction = (name, _options, give) => {
   const servers = new Resolver({ timeout: 1000, tries: 2 });
-  const ask = async (family: 4 | 6) => {
-    try {
-      const addresses = await (family === 4 ? servers.resolve4(name) : servers.resolve6(name));
-      return addresses.map(address => ({ address, family }));
-    } catch {
-      return [];
-    }
-  };
-  void Promise.all([ask(4), ask(6)]).then(found => {
-    const addresses = found.flat();
-    give(addresses.length > 0 ? null : new Error('Nobody knows this name.'), addresses);
-  });
+  servers.resolve4(name, (error, addresses) => give(error, addresses?.[0] ?? '', 4));
 };
