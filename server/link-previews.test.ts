@@ -124,6 +124,16 @@ it.each([
     { title: `${'🍵'.repeat(89)}…`, description: '' },
   ],
   [
+    'a picture in several sizes, the first of which is too large',
+    html(`<meta property="og:image" content="/large"><meta name="image" property="og:image" content="/a/picture">`),
+    { title: '', description: '', image },
+  ],
+  [
+    'a page with a long policy',
+    html('<title>Tea</title>', 'text/html', { 'Content-Security-Policy': 'a'.repeat(30_000) }),
+    { title: 'Tea', description: '' },
+  ],
+  [
     'a picture that would fill the memory',
     html('<title>Tea</title><meta property="og:image" content="/wide">'),
     { title: 'Tea', description: '' },
@@ -168,7 +178,7 @@ it('nothing but the web is reached, and nobody reads in a log who wanted to', as
   expect(await preview(server.url)).toBeNull();
   expect(await preview('file:///etc/passwd')).toBeNull();
   const home = openWeb({ address: '::1', port });
-  await expect(home.open(at('/', '[::1]'), AbortSignal.timeout(5000))).rejects.toThrow();
+  await expect(home.open(at('/', '[::1]'), '*/*', AbortSignal.timeout(5000))).rejects.toThrow();
   expect(asked).toEqual([]);
 
   expect(await preview(at('/inside'))).toBeNull();
@@ -189,6 +199,17 @@ it('a page learns nothing of who asks', async () => {
   }
   expect(Object.keys(headers).sort()).toEqual(['accept', 'accept-encoding', 'connection', 'host', 'user-agent']);
   expect(JSON.stringify(headers)).not.toMatch(/rivu|roda/i);
+});
+
+it('pages are shown that want to know a bot, and the type of what it reads', async () => {
+  pages.set('/page', (response, { headers }) => {
+    const isKnown = /bot/i.test(headers['user-agent'] ?? '') && /html/.test(headers.accept ?? '');
+    html(isKnown ? '<meta property="og:image" content="/photo">' : '<title>Sign in</title>')(response);
+  });
+  pages.set('/photo', (response, { headers }) => {
+    html(/html/.test(headers.accept ?? '') ? '<title>A page around the photo</title>' : PICTURE)(response);
+  });
+  expect(await preview(at('/page'))).toEqual({ title: '', description: '', image });
 });
 
 it.each([

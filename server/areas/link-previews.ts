@@ -22,6 +22,10 @@ const MOST_IN_A_MINUTE = 60;
 /** With it, a data URL has the 700,000 characters that clients take. */
 const LONGEST_PICTURE = 524_900;
 const PICTURES = ['image/jpeg', 'image/png', 'image/webp'];
+/** Of those that a page names, until one is small enough. */
+const MOST_PICTURES = 3;
+/** As browsers ask: some sites have no page for whoever doesn't name its type, and a page around each picture for whoever does. */
+const WANTED = { page: 'text/html, */*;q=0.8', picture: 'image/webp, */*;q=0.8' };
 
 type Preview = {
   readonly title: string;
@@ -81,7 +85,7 @@ const pageOf = (url: unknown) => readText(url, 1, LONGEST_ADDRESS).replace(/#.*/
 
 async function previewOf(web: Web, url: string): Promise<Preview | null> {
   const signal = AbortSignal.timeout(LONGEST_FETCH_MS);
-  const { address, type, body } = await web.open(url, signal);
+  const { address, type, body } = await web.open(url, WANTED.page, signal);
   if (/^image\//i.test(type)) {
     const image = await readPicture(body);
     return image === undefined ? null : { title: '', description: '', image };
@@ -93,7 +97,8 @@ async function previewOf(web: Web, url: string): Promise<Preview | null> {
   const head = await readPageHead(body, type);
   const title = shortened(head.title, 180);
   const description = shortened(head.description, 360);
-  const image = head.image === '' ? undefined : await pictureAt(web, head.image, address, signal);
+  let image: string | undefined;
+  for (const written of head.images.slice(0, MOST_PICTURES)) image ??= await pictureAt(web, written, address, signal);
   if (title === '' && description === '' && image === undefined) return null;
   return { title, description, ...(image !== undefined && { image }) };
 }
@@ -107,7 +112,7 @@ function shortened(text: string, most: number): string {
 /** The picture that a page names. Without it, its words still count. */
 async function pictureAt(web: Web, written: string, page: URL, signal: AbortSignal): Promise<string | undefined> {
   try {
-    return await readPicture((await web.open(new URL(written, page), signal)).body);
+    return await readPicture((await web.open(new URL(written, page), WANTED.picture, signal)).body);
   } catch {
     return undefined;
   }

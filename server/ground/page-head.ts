@@ -10,15 +10,18 @@ const DEEPEST = 500;
 export type PageHead = {
   readonly title: string;
   readonly description: string;
-  /** The address of a picture, as it is written there. */
-  readonly image: string;
+  /** The addresses of its pictures, as they are written there. Some pages name one in several sizes. */
+  readonly images: readonly string[];
 };
 
 /** Reads no more of a page than it has to. `type` is its Content-Type. */
 export async function readPageHead(body: AsyncIterable<Buffer>, type: string): Promise<PageHead> {
-  const said = new Map<string, string>();
-  const note = (name: string | undefined, text = '') => {
-    if (name && text.trim() !== '' && !said.has(name)) said.set(name, text);
+  const said = new Map<string, string[]>();
+  const note = (name = '', text = '') => {
+    if (text.trim() === '') return;
+    const texts = said.get(name) ?? [];
+    texts.push(text);
+    said.set(name, texts);
   };
   const open: string[] = [];
   let title = '';
@@ -26,12 +29,14 @@ export async function readPageHead(body: AsyncIterable<Buffer>, type: string): P
   let isOver = false;
   const parser = new Parser(
     {
-      onopentag(tag, { property, name = property, content, charset: written }) {
+      onopentag(tag, { property, name, content, charset: written }) {
         open.push(tag);
         if (open.length > DEEPEST) throw new Error('Nobody could read this page.');
         isOver ||= tag === 'body' && said.has('<title>');
         if (tag !== 'meta' || isOver) return;
         charset ??= written ?? charsetIn(content);
+        // One tag may say both: <meta name="image" property="og:image">.
+        note(property?.toLowerCase(), content);
         note(name?.toLowerCase(), content);
       },
       ontext(text) {
@@ -54,12 +59,13 @@ export async function readPageHead(body: AsyncIterable<Buffer>, type: string): P
     length += chunk.length;
     if (isOver || length > LONGEST_HEAD) break;
   }
-  const first = (...names: string[]) =>
-    decodeHTML(decode(names.map(name => said.get(name)).find(Boolean) ?? '', charset));
+  const all = (...names: string[]) => names.flatMap(name => said.get(name) ?? []);
+  const read = (letters = '') => decodeHTML(decode(letters, charset));
+  const images = all('og:image', 'og:image:url', 'og:image:secure_url', 'twitter:image', 'twitter:image:src');
   return {
-    title: first('og:title', 'twitter:title', '<title>'),
-    description: first('og:description', 'twitter:description', 'description'),
-    image: first('og:image', 'og:image:url', 'og:image:secure_url', 'twitter:image', 'twitter:image:src'),
+    title: read(all('og:title', 'twitter:title', '<title>')[0]),
+    description: read(all('og:description', 'twitter:description', 'description')[0]),
+    images: [...new Set(images)].map(read),
   };
 }
 

@@ -8,18 +8,22 @@ import { RequestFilteringHttpAgent, RequestFilteringHttpsAgent } from 'request-f
 
 /** A short link leads over a few others. */
 const MOST_REDIRECTS = 5;
+/** Some shops and papers send more than the 16 KB that Node takes. */
+const LONGEST_HEADERS = 65_536;
 
-/** They tell what asks, and not for whom: neither a language, nor the messenger in which the address was sent. */
+/**
+ * They tell what asks, and not for whom: neither a language, nor the messenger in which the address was sent. Some sites tell
+ * only a "bot" what a page shows.
+ */
 const HEADERS = {
-  'User-Agent': 'Mozilla/5.0 (compatible; LinkPreview/1.0)',
-  Accept: '*/*',
+  'User-Agent': 'Mozilla/5.0 (compatible; LinkPreviewBot/1.0)',
   'Accept-Encoding': 'gzip',
 };
 
 /** Pages of others, as everybody sees them. */
 export type Web = {
-  /** Fails where nothing stands. Whoever gets an answer reads its body, or ends it. */
-  open(address: string | URL, signal: AbortSignal): Promise<WebAnswer>;
+  /** Fails where nothing stands. Whoever gets an answer reads its body, or ends it. `accept` says which types are wanted. */
+  open(address: string | URL, accept: string, signal: AbortSignal): Promise<WebAnswer>;
 };
 
 export type WebAnswer = {
@@ -49,12 +53,13 @@ export function openWeb({ lookup = askNameServers, address: nearby, port: nearby
     ['https:', { get: https.get, agent: new RequestFilteringHttpsAgent(limits) }],
   ]);
 
-  function ask(address: URL, signal: AbortSignal): Promise<http.IncomingMessage> {
+  function ask(address: URL, accept: string, signal: AbortSignal): Promise<http.IncomingMessage> {
     const way = ways.get(address.protocol);
     const isUsualPort = address.port === '' || Number(address.port) === nearbyPort;
     const isPublic = isUsualPort && !address.username && !address.password && !address.hostname.startsWith('[');
     if (!way || !isPublic) throw new Error('It is no public page.');
-    const options = { agent: way.agent, signal, headers: HEADERS };
+    const headers = { ...HEADERS, Accept: accept };
+    const options = { agent: way.agent, signal, headers, maxHeaderSize: LONGEST_HEADERS };
     return new Promise((resolve, reject) => {
       const request = way.get(address, options, resolve).on('error', reject);
       // One that is asked to speak another protocol ends without an error.
@@ -63,10 +68,10 @@ export function openWeb({ lookup = askNameServers, address: nearby, port: nearby
   }
 
   return {
-    async open(start, signal) {
+    async open(start, accept, signal) {
       let address = new URL(start);
       for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
-        const answer = await ask(address, signal);
+        const answer = await ask(address, accept, signal);
         const { statusCode = 0, headers } = answer;
         if (statusCode === 200) {
           const isPacked = headers['content-encoding'] === 'gzip';
