@@ -14,11 +14,12 @@ export class HeldPlace {
     { id, time }: Pick<OutgoingIntent, 'id' | 'time'>,
     lane: SendLane,
     private readonly departures: Pick<Departures, 'cleared' | 'queue'>,
-    private readonly outbox: { sendDue(): void },
+    /** Begins what is due. */
+    private readonly flush: () => void,
   ) {
     const cancel = () => this.cancel();
     const deferPreparationFailure = () => {
-      if (this.isFree && departures.queue.deferPending(id)) outbox.sendDue();
+      if (this.isFree && departures.queue.deferPending(id)) flush();
     };
     this.intent = Object.freeze({ id, time, cancel, deferPreparationFailure });
     departures.queue.reserve(id, lane);
@@ -78,6 +79,6 @@ export class HeldPlace {
 
   private leave(): void {
     this.departures.queue.cancelPending(this.intent.id);
-    this.outbox.sendDue();
+    this.flush();
   }
 }

@@ -116,7 +116,7 @@ export type OpenChat = {
   /** The files that aren't here yet. */
   readonly incomingFiles: {
     /** Fetches one again that couldn't be had. */
-    retry(id: string, author?: string): Promise<void>;
+    retryIncomingAttachment(id: string, author?: string): Promise<void>;
     /** Whether one can't be had any more. */
     isGone(message: AnyMessage): boolean;
   };

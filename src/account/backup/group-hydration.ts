@@ -1,7 +1,7 @@
 import { throwIfAborted } from '@/basics/abort';
 import { sharedTime } from '@/basics/shared-time';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
-import { askFileStatus } from '@/chat/groups/files/file-status';
+import { pendingFileStatus } from '@/chat/groups/files/file-status';
 import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import type { Identity } from '@/core/crypto/identity';
 import { decryptLocal } from '@/core/crypto/local-sealing';
@@ -73,7 +73,7 @@ async function fetchMedia(chat: GroupConversation, message: GroupMessage): Promi
     const isWrong = isWrongFile(failure) || isWrongPart(failure);
     if (isWrong || isServerWithout(chat, message) || isRefusal(failure)) return false;
     // What its sender still uploads comes later, to another phone as well.
-    if (message.mediaDownload && !(await askFileStatus(chat, message, false)).ready) return true;
+    if (message.mediaDownload && !(await pendingFileStatus(chat, message, false)).ready) return true;
     throw failure;
   }
 }

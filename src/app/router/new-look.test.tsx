@@ -77,7 +77,7 @@ beforeEach(async () => {
     hub.dialogs.set(contact.publicKey, { ...createDialog(hub, contact), messages, initialized: true });
   }
   hub.server = 'online';
-  hub.callLog.add({
+  hub.callLog.recordCallLog({
     ...{ id: '1', peer: contacts[1]!.publicKey, name: 'Boris', time: Date.now(), incoming: true, video: false },
     ...{ reason: 'Пропущенный звонок', duration: 0 },
   });

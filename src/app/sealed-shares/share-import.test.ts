@@ -3,7 +3,7 @@ import { createRelay, plan } from '@/chat/media/streaming/transfer.fixture';
 import { mediaV2PairEpoch } from '@/chat/media/transfer/transfer-guard';
 import { startVideoChat, videoDevice, videoServer } from '@/chat/media/video-chat.fixture';
 import { idOf, newFriend } from '@/chat/personal/conversation/conversation.fixture';
-import { importSharedVideo } from '@/chat/personal/media/outgoing/shared-video';
+import { importSystemShareMediaV2 } from '@/chat/personal/media/outgoing/shared-video';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
@@ -95,7 +95,7 @@ test('what belongs to another video, chat or profile is refused', async () => {
     [video(idOf(1), { poster: { v: 1, id: idOf(2), digest: 'd'.repeat(64), image: '' } }), 'Локальный кадр'],
   ];
   for (const [raw, failure] of cases) {
-    await expect(importSharedVideo(chat, raw)).rejects.toThrow(failure);
+    await expect(importSystemShareMediaV2(chat, raw)).rejects.toThrow(failure);
   }
   native.videos = [cases[0]![0]];
   expect(await run()).toBe(true);

@@ -3,7 +3,10 @@ import { createSerialQueue } from '@/basics/serial-queue';
 import type { GroupShareJob } from '@/chat/groups/files/share-import';
 import type { SealedPartReader } from '@/chat/media/transfer/part-exchange';
 import type { PersonalShareJob } from '@/chat/personal/media/outgoing/share-import';
-import { importSharedVideo, parseSystemShareMediaV2Completion } from '@/chat/personal/media/outgoing/shared-video';
+import {
+  importSystemShareMediaV2,
+  parseSystemShareMediaV2Completion,
+} from '@/chat/personal/media/outgoing/shared-video';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { decodeBase64 } from '@/core/crypto/codecs';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
@@ -59,7 +62,7 @@ export function createShareImport(native: SystemShareModule) {
           const { fileId, target, transferId, final } = parseSystemShareMediaV2Completion(raw, owner);
           const dialog = hub.dialogs.get(target.id);
           if (!dialog?.initialized) throw new Error('No chat');
-          await importSharedVideo(dialog.conversation, raw);
+          await importSystemShareMediaV2(dialog.conversation, raw);
           if (!isCurrent()) return false;
           await markMediaV2Imported.call(native, owner, fileId, target.id, transferId, final.digest);
         } catch {

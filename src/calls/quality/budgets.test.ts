@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest';
 import type { VideoQualityMode } from '../session/peer-session';
 import type { VideoFeedbackSample } from './link-sample';
-import { TogetherVideo } from './together-video';
-import { VideoBudget, videoBudgetForCapture } from './video-budget';
-import { VoiceBudget } from './voice-budget';
+import { TogetherVideoPolicy } from './together-video';
+import { VideoBudgetPolicy, videoBudgetForCapture } from './video-budget';
+import { QualityPolicy } from './voice-budget';
 
 const clear = { loss: 0, rtt: 0.05, fresh: true };
 const wide = { ...clear, capacity: 10_000_000 };
 const repeat = (times: number, act: () => void) => Array.from({ length: times }).forEach(act);
 
 test('the voice loses a step at once, and gains one after a good while', () => {
-  const budget = new VoiceBudget('auto');
+  const budget = new QualityPolicy('auto');
   const targets = [budget.target];
   for (const sample of [...Array(12).fill(clear), { loss: 0.05 }, { ...clear, capacity: 80_000 }]) {
     targets.push(budget.observe(sample));
@@ -25,11 +25,11 @@ test.each([
   ['auto', 24, [24]],
   ['good', 50, [32, 40, 48]],
 ] as const)('“%s” within %i kbit/s moves over %j', (mode, ceiling, rates) => {
-  expect(new VoiceBudget(mode, undefined, ceiling).rates()).toEqual(rates);
+  expect(new QualityPolicy(mode, undefined, ceiling).rates()).toEqual(rates);
 });
 
 test('another ceiling leaves the rate where it may stay', () => {
-  const budget = new VoiceBudget('auto');
+  const budget = new QualityPolicy('auto');
   repeat(6, () => budget.observe(clear));
   budget.select('auto', undefined, 56);
   expect(budget.target).toBe(56);
@@ -46,7 +46,7 @@ test.each<[VideoQualityMode, number, number]>([
   ['economy', 2_500_000, 250_000],
   ['auto', 10, 40_000],
 ])('a call with “%s” and %i bit/s allowed begins with %i', (mode, granted, begins) => {
-  expect(new VideoBudget().select(mode, granted, true, true).bitrate).toBe(begins);
+  expect(new VideoBudgetPolicy().select(mode, granted, true, true).bitrate).toBe(begins);
 });
 
 test.each<[string, VideoFeedbackSample[], number]>([
@@ -58,17 +58,17 @@ test.each<[string, VideoFeedbackSample[], number]>([
   ['doesn’t while the processor was slow', [{ ...wide, encoderLimited: true }, ...Array(9).fill(wide)], 900_000],
   ['counts only what is new', [...Array(5).fill(wide), { fresh: false }, wide], 900_000],
 ])('the picture %s', (_what, samples, bitrate) => {
-  const budget = new VideoBudget();
+  const budget = new VideoBudgetPolicy();
   budget.select('auto', 2_500_000);
   for (const sample of samples) budget.observe(sample, 64);
   expect(budget.target.bitrate).toBe(bitrate);
 });
 
 test('a call that was only held down by its ceiling jumps up with it', () => {
-  const budget = new VideoBudget();
+  const budget = new VideoBudgetPolicy();
   budget.select('auto', 900_000, true, true);
   expect(budget.select('auto', 2_500_000, false, true).bitrate).toBe(1_200_000);
-  const tired = new VideoBudget();
+  const tired = new VideoBudgetPolicy();
   tired.observe({ loss: 0.2, fresh: true }, 64);
   expect(tired.select('auto', 2_500_000, false, true).bitrate).toBe(500_000);
 });
@@ -82,7 +82,7 @@ test('the divisor fits what the camera gives', () => {
 });
 
 test('the picture of two who do something together rests on a bad way, and comes back by a trial', () => {
-  const budget = new TogetherVideo();
+  const budget = new TogetherVideoPolicy();
   expect(budget.observe(wide, 32, 0, true)).toBeUndefined();
   budget.select(true);
   let now = 0;

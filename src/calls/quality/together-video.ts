@@ -32,7 +32,7 @@ class Streak {
  * Decides whether two people who do something together during a video call can have its picture, too. On a way that stays
  * bad it rests; after a long good time it is tried anew.
  */
-export class TogetherVideo {
+export class TogetherVideoPolicy {
   private isEnabled = false;
   private mode: TogetherVideoStatus['mode'] = 'video';
   private readonly bad = new Streak();

@@ -30,7 +30,7 @@ const highestWithin = (bitrate: number) =>
 const LARGE_PICTURE = highestWithin(LARGE_PICTURE_BITRATE);
 
 /** Chooses how much the own picture may take: less at once when the way is bad, one rung more after a good while. */
-export class VideoBudget {
+export class VideoBudgetPolicy {
   private index = 5;
   private ceiling = 5;
   private hasBackedOff = false;

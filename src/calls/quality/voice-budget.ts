@@ -7,7 +7,7 @@ const HEALTHY_SAMPLES = 6;
 const UNKNOWN_CEILING = 48;
 
 /** Chooses what the own voice may take, in kbit/s: a step less at once when the way is bad, one more after a good while. */
-export class VoiceBudget {
+export class QualityPolicy {
   mode: VoiceQualityMode;
   target: number;
   private ceiling = 64;

@@ -8,7 +8,7 @@ import { LinkFeedback } from './link-feedback';
 import type { VideoFeedbackSample } from './link-sample';
 import { entriesOf } from './statistics';
 import { type VideoLinkSample, VideoLinkStats } from './video-statistics';
-import { VoiceBudget } from './voice-budget';
+import { QualityPolicy } from './voice-budget';
 
 const SAMPLE_EVERY = 3000;
 /** While no rate is in force. */
@@ -34,7 +34,7 @@ export type VoiceQualityOptions = {
 
 /** Keeps the own voice at what the way to the contact carries, and tells the others how that way is. */
 export class VoiceQualityController {
-  private readonly budget: VoiceBudget;
+  private readonly budget: QualityPolicy;
   private readonly feedback = new LinkFeedback();
   private readonly audio = new AudioLinkStats();
   private readonly video = new VideoLinkStats();
@@ -48,7 +48,7 @@ export class VoiceQualityController {
 
   constructor(private readonly options: VoiceQualityOptions) {
     const { mode, fixed, ceiling } = options;
-    this.budget = new VoiceBudget(mode, fixed, ceiling);
+    this.budget = new QualityPolicy(mode, fixed, ceiling);
     this.report();
   }
 

@@ -1,6 +1,6 @@
 import type { VideoFeedbackSample } from '../quality/link-sample';
-import { TogetherVideo, type TogetherVideoStatus } from '../quality/together-video';
-import { VideoBudget, type VideoBudgetTarget, videoBudgetForCapture } from '../quality/video-budget';
+import { TogetherVideoPolicy, type TogetherVideoStatus } from '../quality/together-video';
+import { VideoBudgetPolicy, type VideoBudgetTarget, videoBudgetForCapture } from '../quality/video-budget';
 import type { VideoQualityMode } from './peer-session';
 
 /** While what the two do together comes first. */
@@ -10,8 +10,8 @@ const SMALL_SCALE = 3;
 
 /** How much of the own picture is sent, by the way to the contact, the settings and what the two do together. */
 export class PictureBudget {
-  private readonly video = new VideoBudget();
-  private readonly together = new TogetherVideo();
+  private readonly video = new VideoBudgetPolicy();
+  private readonly together = new TogetherVideoPolicy();
   private reported: TogetherVideoStatus['mode'] | undefined;
 
   constructor(private readonly report: (status: TogetherVideoStatus | undefined) => void) {}

@@ -101,7 +101,7 @@ async function readFile(hub: Messenger, letter: SocialLetter, signal?: AbortSign
   return read().catch(async failure => {
     const dialog = hub.dialogs.get(peer);
     if (signal?.aborted || !secureMedia || !dialog) throw failure;
-    await dialog.conversation.secureFiles.fetchOfLetter(letter);
+    await dialog.conversation.secureFiles.finishSecureSocialAttachment(letter);
     return read();
   });
 }

@@ -57,7 +57,7 @@ afterEach(() => {
 function logCall(letter: string, name: string, more: Partial<CallLogEntry> = {}) {
   const id = String(hub.callLog.entries.length);
   const peer = letter.repeat(64);
-  hub.callLog.add({
+  hub.callLog.recordCallLog({
     ...{ id, peer, name, time: Date.now(), incoming: false, video: false, reason: 'Звонок завершён', duration: 0 },
     ...more,
   });

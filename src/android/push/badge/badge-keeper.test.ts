@@ -58,7 +58,7 @@ beforeEach(async () => {
     calls: { isCalling: false },
     blocked: new Set(),
     dialogs: new Map([[PEER, dialog]]),
-    alerts: { of: () => ({ text: chat.messages.filter(({ readAt }) => !readAt).length, voice: 0, missed: 1 }) },
+    alerts: { homeAlerts: () => ({ text: chat.messages.filter(({ readAt }) => !readAt).length, voice: 0, missed: 1 }) },
   };
   groups = { publicKey: hub.identity!.publicKey, online: true, error: '', conversations: new Map() };
   letters = [];
@@ -160,7 +160,7 @@ test('work in the background withdraws what was read elsewhere, and shows no num
   cleared = [];
   await showBadgeUnkept(hub, groups, letters);
   expect([badge, cleared]).toEqual([3, [event(1)]]);
-  hub.alerts.of = () => ({ text: 0, voice: 0, missed: 0 });
+  hub.alerts.homeAlerts = () => ({ text: 0, voice: 0, missed: 0 });
   for (const doubt of [{ calls: { isCalling: true } }, { server: 'offline' }]) {
     await showBadgeUnkept({ ...hub, ...doubt }, groups, letters);
   }

@@ -13,7 +13,9 @@ type UnreadDialog = {
 export type UnreadHub = {
   readonly dialogs: ReadonlyMap<string, UnreadDialog>;
   readonly blocked: ReadonlySet<string>;
-  readonly alerts: { of(peer: string): { readonly text: number; readonly voice: number; readonly missed: number } };
+  readonly alerts: {
+    homeAlerts(peer: string): { readonly text: number; readonly voice: number; readonly missed: number };
+  };
 };
 
 type UnreadGroupChat = {
@@ -47,7 +49,7 @@ export function appUnreadSources(hub: UnreadHub, groups: UnreadGroups | undefine
   const rows: AppUnreadSource[] = [];
   for (const [id, { contact }] of hub.dialogs) {
     if (hub.blocked.has(id)) continue;
-    const { text, voice, missed } = hub.alerts.of(id);
+    const { text, voice, missed } = hub.alerts.homeAlerts(id);
     const row = { id, label: contact.name };
     if (text + voice > 0) rows.push({ ...row, kind: 'personal', count: text + voice, text, voice, missed: 0 });
     if (missed > 0) rows.push({ ...row, kind: 'missed', count: missed, text: 0, voice: 0, missed });

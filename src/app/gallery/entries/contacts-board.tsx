@@ -36,7 +36,7 @@ function sampleHub(count: number): Messenger {
     dialogs: new Map(),
     blocked: new Set([keyOf(9)]),
     presence,
-    alerts: { of: (peer: string) => alerts.get(peer) ?? none },
+    alerts: { homeAlerts: (peer: string) => alerts.get(peer) ?? none },
   };
   return hub as unknown as Messenger;
 }

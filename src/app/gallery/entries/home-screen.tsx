@@ -45,16 +45,16 @@ function sampleSource(): MessengerSource {
     dialogs: new Map(contacts.map(({ publicKey }) => [publicKey, { initialized: true }])),
     callLog: {
       entries: sampleCalls(),
-      async delete(entries: readonly CallLogEntry[]) {
+      async deleteCallLogs(entries: readonly CallLogEntry[]) {
         hub.callLog.entries = hub.callLog.entries.filter(call => !entries.includes(call));
         change();
       },
     },
     alerts: {
-      of: () => ({ text: 0, voice: 0, missed: 0 }),
-      missedCalls: (peer: string) => (peer === keyOf(0) ? 120 : 0),
-      dismissCalls() {
-        hub.alerts.missedCalls = () => 0;
+      homeAlerts: () => ({ text: 0, voice: 0, missed: 0 }),
+      missedHomeCalls: (peer: string) => (peer === keyOf(0) ? 120 : 0),
+      dismissHomeCallAlerts() {
+        hub.alerts.missedHomeCalls = () => 0;
         change();
       },
     },

@@ -38,5 +38,5 @@ export async function react(chat: GroupConversation, message: NamedMessage, emoj
     endPreview();
     hub.emit();
   }
-  await chat.waitingChanges.flush();
+  await chat.waitingChanges.flushControls();
 }

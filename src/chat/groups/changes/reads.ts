@@ -66,18 +66,18 @@ export class GroupReads {
       });
     }
     if (chat.readOnly) return;
-    await this.flush();
-    await this.waitingChanges.flush();
+    await this.flushReadMarkers();
+    await this.waitingChanges.flushControls();
   }
 
   /** Tells the server what the user has read, from which the authors learn it for sure. */
-  async flush(): Promise<void> {
+  async flushReadMarkers(): Promise<void> {
     if (this.chat.hub.messageDeletion !== 2) return;
     await this.runs('', () => sendReadMarkers(this.chat));
   }
 
   /** Asks which own messages everybody has read: the newest first, and those that were left next time. */
-  async sync(): Promise<void> {
+  async syncReadStatus(): Promise<void> {
     const { chat } = this;
     const { hub, epoch, publicKey, summary } = chat;
     if (hub.messageDeletion !== 2) return;
@@ -94,7 +94,7 @@ export class GroupReads {
     chat.assertOpen();
     const read = readByAll(reply, chat, new Set(items.map(({ id }) => id)));
     this.nextAsked = (start + asked.length) % length;
-    await keepRead(chat, asked, read);
+    await applyServerReads(chat, asked, read);
   }
 
   /** Who has read a message. */
@@ -112,7 +112,7 @@ export class GroupReads {
     const isRead = readers.recipientCount > 0 && readers.readers.length === readers.recipientCount;
     if (message.from === 'me' && readers.readStateKnown && isRead) {
       const latest = Math.max(...readers.readers.map(({ readAt }) => readAt));
-      await keepRead(chat, [message], new Map([[id, latest]]));
+      await applyServerReads(chat, [message], new Map([[id, latest]]));
     }
     return readers;
   }
@@ -154,7 +154,7 @@ async function sendReadMarkers(chat: GroupCore): Promise<void> {
 }
 
 /** `reads` tells by wire id since when everybody has read one of these own messages. */
-async function keepRead(
+async function applyServerReads(
   chat: GroupCore,
   messages: readonly GroupMessage[],
   reads: ReadonlyMap<string, number>,

@@ -54,7 +54,7 @@ test('reading tells each author once, in receipts of at most 100, and the server
     ...record,
     messages: record.messages.map(each => (each.id === whole.id ? whole : each)),
   }));
-  await chat.reads.flush();
+  await chat.reads.flushReadMarkers();
   expect(told().at(-1)).toBe(1);
 
   const writes = chat.stored;
@@ -98,7 +98,7 @@ test('a refused control holds up no other, and one for members of before is seal
     taken.push(capsules.map(({ recipient }) => recipient));
     return {};
   };
-  await chat.waitingChanges.flush();
+  await chat.waitingChanges.flushControls();
   // What was read of somebody who has left is still news for the own devices.
   expect(taken).toEqual([expect.any(Array), expect.any(Array), [anna.publicKey]]);
   expect(chat.controls).toEqual([refused]);
@@ -132,7 +132,7 @@ test('a reaction that is stored while the last receipt leaves is sent, too', asy
   const store = chat.change.bind(chat);
   let answer = () => {};
   server.answers[SEND] = () => new Promise<void>(resolve => (answer = resolve));
-  const flushed = chat.waitingChanges.flush();
+  const flushed = chat.waitingChanges.flushControls();
   await vi.waitFor(() => expect(server.sent(SEND)).toHaveLength(1));
   server.answers[SEND] = () => ({});
   vi.spyOn(chat, 'change').mockImplementationOnce(async (...given) => {
@@ -154,7 +154,7 @@ test('nobody waits for the receipts of whoever has left, also where the server k
     own(3, { recipients }),
   ]);
   const seen = () => chat.messages.map(({ status, readAt }) => [status, readAt !== undefined]);
-  await chat.reads.sync();
+  await chat.reads.syncReadStatus();
   expect(seen()).toEqual([
     ['queued', false],
     ['delivered', false],
@@ -162,7 +162,7 @@ test('nobody waits for the receipts of whoever has left, also where the server k
   ]);
   server.groups = [{ ...group, revision: 2, members: group.members.slice(0, 2) }];
   await hub.syncGroups();
-  await chat.reads.sync();
+  await chat.reads.syncReadStatus();
   expect(seen()).toEqual([
     ['delivered', false],
     ['delivered', true],
@@ -185,7 +185,7 @@ test('who has read own messages is asked in rounds, and only a sound answer coun
     };
   };
   await chat.commit(Array.from({ length: 250 }, (_, at) => own(at + 1)));
-  for (let round = 0; round < 4; round++) await chat.reads.sync();
+  for (let round = 0; round < 4; round++) await chat.reads.syncReadStatus();
   const newest = (at: number) => idOf(1000 + 250 - at);
   expect(asked.map(ids => [ids.length, ids[0], ids.at(-1)])).toEqual([
     [100, newest(0), newest(99)],
@@ -194,9 +194,9 @@ test('who has read own messages is asked in rounds, and only a sound answer coun
     [100, newest(50), newest(149)],
   ]);
   answer = { allRead: true };
-  await expect(chat.reads.sync()).rejects.toThrow('Неверный статус прочтения сообщений.');
+  await expect(chat.reads.syncReadStatus()).rejects.toThrow('Неверный статус прочтения сообщений.');
   answer = { allRead: true, readCount: 2 };
-  await chat.reads.sync();
+  await chat.reads.syncReadStatus();
   const read = chat.messages.filter(({ readAt }) => readAt);
   expect(read).toMatchObject([{ id: idOf(100), status: 'delivered', readAt: 77 }]);
 });
@@ -216,7 +216,7 @@ test('over a slow network the queue gets shorter, however often the app is ended
     vi.advanceTimersByTime(5000);
     return {};
   };
-  await expect(chat.waitingChanges.flush()).rejects.toThrow();
+  await expect(chat.waitingChanges.flushControls()).rejects.toThrow();
   server.answers[SEND] = () => Promise.reject(refusal(500));
   const next = await newHub(hub.api);
   await next.initialize();

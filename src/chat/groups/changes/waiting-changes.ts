@@ -17,19 +17,19 @@ export class WaitingChanges {
   constructor(private readonly chat: GroupCore) {}
 
   /** Sends what waits. Whoever calls meanwhile gets the same run. */
-  async flush(): Promise<void> {
+  async flushControls(): Promise<void> {
     if (this.chat.readOnly) return;
     await this.runs('', () => runControls(this.chat));
   }
 
-  /** `flush` soon, once for many calls. */
-  flushSoon(): void {
+  /** `flushControls` soon, once for many calls. */
+  deferSecureFlush(): void {
     const { chat } = this;
     const { hub } = chat;
     if (this.wake !== undefined || chat.closed || hub.closed || chat.readOnly) return;
     this.wake = setIdleTimeout(() => {
       this.wake = undefined;
-      this.flush().catch(failure => {
+      this.flushControls().catch(failure => {
         if (chat.closed) return;
         tellFailure(chat, failure);
         hub.emit();
@@ -37,7 +37,7 @@ export class WaitingChanges {
     });
   }
 
-  /** Forgets a `flushSoon` whose time hasn't come. */
+  /** Forgets a `deferSecureFlush` whose time hasn't come. */
   stop(): void {
     clearTimeout(this.wake);
     this.wake = undefined;

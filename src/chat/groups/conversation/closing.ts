@@ -11,7 +11,7 @@ export const closingOperations = {
     this.detachSecure();
     this.stopWakes();
     this.mediaController.abort();
-    this.incomingFiles.pause();
+    this.incomingFiles.pausePendingMedia();
     this.openedFiles.close();
   },
 

@@ -67,7 +67,7 @@ export const historyChangeOperations = {
       const left = findGroupMessage(after.messages, message);
       return (message.attachment ?? message.voice) && !message.deleted && (!left || left.deleted);
     });
-    if (gone.length) await this.openedFiles.dropPrepared(gone);
+    if (gone.length) await this.openedFiles.invalidatePreparedRows(gone);
   },
 
   /** Merges messages into the history, and adds controls that aren't queued yet. */
@@ -103,7 +103,7 @@ export const historyChangeOperations = {
     summary.muted = record.muted;
     this.applied = record;
 
-    this.outbox.holdPlaces();
+    this.outbox.reservePending();
     this.incomingFiles.dropFinished();
   },
 };

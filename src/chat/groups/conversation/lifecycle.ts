@@ -32,7 +32,7 @@ export const lifecycleOperations = {
     }
     if (this.readOnly) {
       this.departures.close();
-      this.incomingFiles.pause();
+      this.incomingFiles.pausePendingMedia();
       this.stopWakes();
     }
     if (sameRecord(this.applied?.secureLifecycle, lifecycle)) return;
@@ -48,17 +48,17 @@ export const lifecycleOperations = {
     this.visible = visible;
     if (!visible) return;
     this.hub.notices.dismissGroupMessageNotice(this.summary.id);
-    if (!this.readOnly) this.archive.sync().catch(() => {});
+    if (!this.readOnly) this.archive.syncHistory().catch(() => {});
   },
 
   /** Sends what waits of all kinds, and goes on with files that are to be fetched. */
   async flush(this: GroupConversation): Promise<void> {
     if (this.readOnly) return;
-    this.incomingFiles.start();
-    this.outbox.sendDue();
+    this.incomingFiles.startPendingMedia();
+    this.outbox.kickPending();
     await this.deletions.withdraw();
-    await this.reads.flush();
-    await this.waitingChanges.flush();
+    await this.reads.flushReadMarkers();
+    await this.waitingChanges.flushControls();
   },
 
   async setMuted(this: GroupConversation, muted: boolean): Promise<void> {

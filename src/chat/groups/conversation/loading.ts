@@ -28,7 +28,7 @@ export const loadingOperations = {
       this.damage = undefined;
       this.attachSecure();
     }
-    this.incomingFiles.findComplete();
+    this.incomingFiles.restoreLocalReadyMedia();
     if (!this.readOnly) this.begunFiles.clear().catch(() => {});
   },
 
@@ -48,8 +48,8 @@ async function loadHistory(chat: GroupConversation): Promise<void> {
   chat.assertOpen();
   const { value: record } = stored;
   if (hub.hooks.reuseUnchangedLocalHistory && chat.applied === record) {
-    await chat.openedFiles.dropPrepared([]);
-    await chat.removedFiles.erase([]);
+    await chat.openedFiles.invalidatePreparedRows([]);
+    await chat.removedFiles.purgeRemovedMedia([]);
     return;
   }
   const before = chat.messages;
@@ -71,15 +71,15 @@ async function loadHistory(chat: GroupConversation): Promise<void> {
     chat.applyLocal(record);
   }
   if (texts !== undefined) {
-    await unsavedTexts.restore(texts, record.secureHidden ?? []);
+    await unsavedTexts.restoreComposerText(texts, record.secureHidden ?? []);
     chat.sentWires.removeLeft(record.sentOutbox).catch(() => {});
   }
   const deleted = changedMessages(before, record.messages).filter(message => {
     const known = findGroupMessage(before, message);
     return message.deleted && known && !known.deleted;
   });
-  await chat.openedFiles.dropPrepared(deleted);
-  await chat.removedFiles.erase(record.localMediaRemoved ?? []);
+  await chat.openedFiles.invalidatePreparedRows(deleted);
+  await chat.removedFiles.purgeRemovedMedia(record.localMediaRemoved ?? []);
   hub.emit();
 }
 

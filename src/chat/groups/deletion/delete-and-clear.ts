@@ -51,7 +51,7 @@ export class GroupDeletions {
         throw new Error('Удалить у всех можно только свои сообщения.');
       }
     }
-    await this.outbox.withhold(selected, () => this.takeBack(selection, scope));
+    await this.outbox.withPendingDeletion(selected, () => this.takeBack(selection, scope));
   }
 
   /** The whole chat, for this member. */
@@ -64,7 +64,7 @@ export class GroupDeletions {
     }
     const unsent = () => chat.messages.filter(({ remote }) => !remote);
     // It doesn't leave meanwhile, and is still there when the server can't be reached.
-    await this.outbox.withhold(unsent(), async () => {
+    await this.outbox.withPendingDeletion(unsent(), async () => {
       await this.clearAtServer();
       await this.discardUnstored();
       await this.takeBack(unsent(), 'me');
@@ -99,11 +99,11 @@ export class GroupDeletions {
         requests.set(name, requestId);
         const body = { groupId: summary.id, requestId, epoch, scope, items };
         await refreshVisibility(chat, await hub.api.groupRequest('/api/groups/history/delete', body));
-        await this.log.sync();
+        await this.log.syncDeletions();
         requests.delete(name);
       }
     } catch (failure) {
-      await this.log.sync().catch(() => {});
+      await this.log.syncDeletions().catch(() => {});
       throw failure;
     }
   }
@@ -115,7 +115,7 @@ export class GroupDeletions {
     this.clearing ??= hex(hub.random(16));
     const body = { groupId: summary.id, requestId: this.clearing, epoch };
     await refreshVisibility(chat, await hub.api.groupRequest('/api/groups/history/clear', body));
-    await this.log.sync();
+    await this.log.syncDeletions();
     this.clearing = undefined;
   }
 
@@ -131,10 +131,10 @@ export class GroupDeletions {
     if (scope === 'all' && selected.some(({ from, readAt }) => from !== 'me' || readAt)) {
       throw new Error('Удалить у всех можно только свои непрочитанные сообщения.');
     }
-    await this.outbox.withhold(selected, async () => {
+    await this.outbox.withPendingDeletion(selected, async () => {
       if (scope === 'all') await chat.serial(() => queueDeletions(chat, selected));
       await deleteLocal(chat, selected);
-      if (scope === 'all') await this.waitingChanges.flush();
+      if (scope === 'all') await this.waitingChanges.flushControls();
     });
   }
 }

@@ -12,15 +12,15 @@ export class DeletionLog {
   constructor(private readonly chat: GroupCore) {}
 
   /** Up to where it is known here. */
-  get position(): number {
+  get deletionPosition(): number {
     return this.chat.applied?.deletionCursor ?? 0;
   }
 
   /** Reads what is new. Whoever calls meanwhile gets the same run. */
-  sync(): Promise<void> {
+  syncDeletions(): Promise<void> {
     if (this.chat.hub.messageDeletion !== 2) return Promise.resolve();
     if (!this.run) {
-      const run = this.readToEnd().finally(() => {
+      const run = this.fetchDeletions().finally(() => {
         if (this.run === run) this.run = undefined;
       });
       this.run = run;
@@ -29,7 +29,7 @@ export class DeletionLog {
   }
 
   /** Whether the server has more. `after` is where the page was asked from. */
-  async applyPage(after: number, value: unknown): Promise<boolean> {
+  async applyDeletionPage(after: number, value: unknown): Promise<boolean> {
     const { chat } = this;
     chat.assertOpen();
     const { publicKey, epoch } = chat;
@@ -45,21 +45,21 @@ export class DeletionLog {
   }
 
   /** A page that came with something else; what it lacks is fetched. */
-  async applySnapshot(after: number, page: unknown): Promise<void> {
-    if (!(await this.applyPage(after, page))) return;
+  async applyDeletionSnapshot(after: number, page: unknown): Promise<void> {
+    if (!(await this.applyDeletionPage(after, page))) return;
     await this.run?.catch(() => {});
-    await this.sync();
+    await this.syncDeletions();
   }
 
-  private async readToEnd(): Promise<void> {
+  private async fetchDeletions(): Promise<void> {
     const { chat } = this;
     let hasMore = true;
     while (hasMore) {
       chat.assertOpen();
-      const after = this.position;
+      const after = this.deletionPosition;
       const query = `groupId=${chat.summary.id}&after=${after}&limit=${MOST_ITEMS}`;
       const page = await chat.hub.api.groupRequest(`/api/groups/history/deletions?${query}`);
-      hasMore = await this.applyPage(after, page);
+      hasMore = await this.applyDeletionPage(after, page);
     }
   }
 }

@@ -42,16 +42,16 @@ test('the chat follows the log of deletions to its end', async () => {
   await chat.commit([stored(1, boris), stored(2, boris), stored(3, boris)]);
   const pages = [page([marker(4, 1, { deleteLocal: false })], 4, true), page([marker(6, 2)], 9)];
   server.answers[LOG] = () => pages.shift();
-  await Promise.all([chat.deletionLog.sync(), chat.deletionLog.sync()]);
+  await Promise.all([chat.deletionLog.syncDeletions(), chat.deletionLog.syncDeletions()]);
   expect(chat.messages).toMatchObject([{ serverDeleted: true, text: 'Text 1' }, { deleted: true }, { text: 'Text 3' }]);
   const cursors = server.requests.filter(({ path }) => path === LOG).map(({ query }) => query.get('after'));
-  expect([cursors, chat.deletionLog.position]).toEqual([['0', '4'], 9]);
+  expect([cursors, chat.deletionLog.deletionPosition]).toEqual([['0', '4'], 9]);
 
   // An older word about a message counts no more, but for what it deletes here.
-  await chat.deletionLog.applyPage(0, page([marker(1, 1)]));
+  await chat.deletionLog.applyDeletionPage(0, page([marker(1, 1)]));
   expect(chat.messages[0]).toMatchObject({ deleted: true });
   expect(chat.applied?.deletions).toContainEqual(marker(4, 1));
-  expect(chat.deletionLog.position).toBe(9);
+  expect(chat.deletionLog.deletionPosition).toBe(9);
 });
 
 test.each([
@@ -65,8 +65,8 @@ test.each([
 ])('a page of deletions with %s is refused', async (_name, wrong) => {
   const { chat } = await newGroupChat(anna, group);
   await chat.commit([stored(1, boris)]);
-  await expect(chat.deletionLog.applyPage(5, wrong)).rejects.toThrow('Неверные данные удаления сообщений.');
-  expect([chat.messages[0]!.deleted, chat.deletionLog.position]).toEqual([undefined, 0]);
+  await expect(chat.deletionLog.applyDeletionPage(5, wrong)).rejects.toThrow('Неверные данные удаления сообщений.');
+  expect([chat.messages[0]!.deleted, chat.deletionLog.deletionPosition]).toEqual([undefined, 0]);
 });
 
 test('what waits to be sent about deleted messages goes, unless it is about others, too', async () => {
@@ -77,7 +77,7 @@ test('what waits to be sent about deleted messages goes, unless it is about othe
   };
   const controls = [control(50, 'reaction'), control(51, 'receipt', [1, 2]), control(52, 'delete', [1])];
   await chat.commit([stored(1, boris), stored(2, boris)], controls);
-  await chat.deletionLog.applyPage(0, page([marker(1, 1)]));
+  await chat.deletionLog.applyDeletionPage(0, page([marker(1, 1)]));
   expect(chat.controls.map(({ id }) => id)).toEqual([idOf(51), idOf(52)]);
 });
 
@@ -198,7 +198,10 @@ test('what was deleted for oneself stays with the others, whatever is left of it
   const text = messageOf(2, anna, 1, { from: 'me', status: 'pending', retryBlocked: true });
   await chat.commit([text]);
   await writeBlob(chat, `${chat.blobPrefix}outbox:${text.id}`, { id: idOf(70), kind: 'text', deliveries: [] });
-  await chat.deletionLog.applyPage(0, page([marker(1, 2, { sender: anna.publicKey, id: idOf(70), scope: 'me' })]));
+  await chat.deletionLog.applyDeletionPage(
+    0,
+    page([marker(1, 2, { sender: anna.publicKey, id: idOf(70), scope: 'me' })]),
+  );
   expect(chat.messages[1]).toMatchObject({ deleted: true });
   await chat.flush();
   expect(server.sent(DELETE)).toHaveLength(1);
@@ -286,12 +289,12 @@ test('the files of a message can go without it', async () => {
   const key = `${mediaPrefix(chat, chat.messages[0]!)}voice`;
   await hub.storage.blobSet(key, 'file');
   const [first, text] = chat.messages as [GroupMessage, GroupMessage];
-  await expect(chat.removedFiles.remove([text])).rejects.toThrow('Файл больше недоступен. Обновите список.');
-  await expect(chat.removedFiles.remove([own])).rejects.toThrow('Дождитесь завершения отправки файла.');
-  await expect(chat.removedFiles.remove([{ id: first.id, from: 'peer' }])).rejects.toThrow(
+  await expect(chat.removedFiles.removeLocalMedia([text])).rejects.toThrow('Файл больше недоступен. Обновите список.');
+  await expect(chat.removedFiles.removeLocalMedia([own])).rejects.toThrow('Дождитесь завершения отправки файла.');
+  await expect(chat.removedFiles.removeLocalMedia([{ id: first.id, from: 'peer' }])).rejects.toThrow(
     'Автор сообщения не найден.',
   );
-  await chat.removedFiles.remove([first, first]);
+  await chat.removedFiles.removeLocalMedia([first, first]);
   expect([await hub.storage.blobGet(key), chat.messages[0]!.deleted]).toEqual([null, undefined]);
   expect([...chat.removedMediaKeys]).toEqual([`${boris.publicKey}:${first.id}`]);
 });

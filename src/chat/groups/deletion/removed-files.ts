@@ -15,7 +15,7 @@ export class RemovedFiles {
 
   constructor(private readonly chat: GroupCore) {}
 
-  remove(selection: readonly NamedMessage[]): Promise<void> {
+  removeLocalMedia(selection: readonly NamedMessage[]): Promise<void> {
     const { chat } = this;
     return chat.serial(async () => {
       chat.assertMediaProfile();
@@ -40,13 +40,13 @@ export class RemovedFiles {
         return { ...record, localMediaRemoved: [...removed.values()] };
       });
       chat.assertMediaProfile();
-      await this.erase(selected);
+      await this.purgeRemovedMedia(selected);
       chat.assertMediaProfile();
     });
   }
 
   /** Takes files that the record calls removed from the disk, those of an earlier run that was cut short as well. */
-  async erase(entries: readonly MessageRef[]): Promise<void> {
+  async purgeRemovedMedia(entries: readonly MessageRef[]): Promise<void> {
     const { chat, left } = this;
     for (const { author, id } of entries) left.set(groupMessageKey({ author, id }), { author, id });
     for (const [key, entry] of [...left]) {

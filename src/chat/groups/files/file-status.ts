@@ -8,7 +8,7 @@ import { placeOf } from './server-parts';
 /** Whether the server has the whole file, and with `includeParts` which parts it has. */
 export type GroupFileStatus = { ready: boolean; uploaded?: readonly number[] };
 
-export async function askFileStatus(
+export async function pendingFileStatus(
   chat: GroupCore,
   message: GroupMessage,
   includeParts: boolean,

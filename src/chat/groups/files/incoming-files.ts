@@ -16,7 +16,7 @@ import { canConfirm, secureActive } from '../conversation/secure-road';
 import { groupPreviewKey, invalidateGroupPreviews } from '../video/video-preview';
 import { fetchAhead } from './fetch-during-upload';
 import { assertPendingAccess, checkMediaCancelled, MediaGoneError } from './file-checks';
-import { askFileStatus, type GroupFileStatus } from './file-status';
+import { type GroupFileStatus, pendingFileStatus } from './file-status';
 import { markLocalAttachmentReady } from './files-on-device';
 import type { OpenedFiles } from './opened-files';
 import { clearGroupMediaPrefetch, groupMediaPrefetch } from './part-prefetch';
@@ -58,14 +58,14 @@ export class IncomingFiles {
   }
 
   /** Puts the chat into the line of those with a file to fetch, or takes it out. */
-  start(): void {
+  startPendingMedia(): void {
     const { chat, files } = this;
     const { hub } = chat;
     let next: GroupMessage | undefined;
     let due = NEVER;
     if (hub.mediaActive && !files.fetching) {
       for (const message of chat.pendingWork().downloads) {
-        if (!this.isAwaited(message)) continue;
+        if (!this.pendingFile(message)) continue;
         const at = files.turnOf(groupMessageKey(message));
         if (at >= due) continue;
         next = message;
@@ -79,14 +79,14 @@ export class IncomingFiles {
     const ref = next;
     const run = async () => {
       const message = findGroupMessage(chat.messages, ref);
-      if (message && hub.mediaActive && this.isAwaited(message)) await this.fetch(message);
-      else this.start();
+      if (message && hub.mediaActive && this.pendingFile(message)) await this.finishPendingMedia(message);
+      else this.startPendingMedia();
     };
     hub.pendingMedia.set(chat, due, run, () => (chat.visible ? 1 : 0));
   }
 
-  /** Until `start`. */
-  pause(): void {
+  /** Until `startPendingMedia`. */
+  pausePendingMedia(): void {
     this.chat.hub.pendingMedia.remove(this.chat);
     clearGroupMediaPrefetch(this.chat);
     invalidateGroupPreviews(this.chat);
@@ -98,22 +98,22 @@ export class IncomingFiles {
   /** The network is back: nothing that it cut off waits for its next turn. */
   goOn(): void {
     this.files.goOn();
-    this.start();
+    this.startPendingMedia();
   }
 
   /** For the user who tries again. */
-  async retry(id: string, author?: string): Promise<void> {
+  async retryIncomingAttachment(id: string, author?: string): Promise<void> {
     this.chat.assertOpen();
     const [message, another] = this.chat.pendingWork().downloads.filter(message => {
-      return message.id === id && (author === undefined || message.author === author) && this.isAwaited(message);
+      return message.id === id && (author === undefined || message.author === author) && this.pendingFile(message);
     });
     if (!message || another) return;
     this.forget(groupMessageKey(message));
-    this.start();
+    this.startPendingMedia();
   }
 
   /** One attempt. It never fails. */
-  async fetch(message: GroupMessage): Promise<void> {
+  async finishPendingMedia(message: GroupMessage): Promise<void> {
     const { chat } = this;
     const { signal } = this.controller;
     await this.files.fetch(groupMessageKey(message), async () => {
@@ -122,15 +122,15 @@ export class IncomingFiles {
       } catch (failure) {
         clearGroupMediaPrefetch(chat, key => key !== prefetchKey(message));
         const held = findGroupMessage(chat.messages, message);
-        if (!chat.hub.mediaActive || signal.aborted || !held || !this.isAwaited(held)) return;
+        if (!chat.hub.mediaActive || signal.aborted || !held || !this.pendingFile(held)) return;
         await this.noteFailure(held, failure);
       }
     });
-    this.start();
+    this.startPendingMedia();
   }
 
   /** Files that are complete on the device need no fetching. Looks for them in the background. */
-  findComplete(): void {
+  restoreLocalReadyMedia(): void {
     if (!this.chat.closed) void this.runs('', () => this.lookOnDevice());
   }
 
@@ -142,11 +142,11 @@ export class IncomingFiles {
       const awaited = new Set(
         chat
           .pendingWork()
-          .downloads.filter(message => this.isAwaited(message))
+          .downloads.filter(message => this.pendingFile(message))
           .map(groupMessageKey),
       );
       for (const key of paused) if (!awaited.has(key)) this.forget(key);
-      this.start();
+      this.startPendingMedia();
     }
     const isComing = (message: GroupMessage) =>
       !chat.readOnly &&
@@ -165,7 +165,7 @@ export class IncomingFiles {
   }
 
   /** Whether the file of this message may be fetched now. */
-  private isAwaited(message: GroupMessage): boolean {
+  private pendingFile(message: GroupMessage): boolean {
     const { mediaDownload, deleted, serverDeleted, remote } = message;
     const { closed, readOnly, removedMediaKeys } = this.chat;
     if (!mediaDownload || deleted || serverDeleted || !remote || closed || readOnly) return false;
@@ -186,8 +186,8 @@ export class IncomingFiles {
         return changeComing(chat, message, held => ({ ...held, mediaDownload: 'pending' }));
       });
     }
-    const isHere = (await this.openedFiles.savedHere(message, signal)) !== undefined;
-    const status: GroupFileStatus = isHere ? { ready: true } : await askFileStatus(chat, message, true, signal);
+    const isHere = (await this.openedFiles.locallySavedAttachment(message, signal)) !== undefined;
+    const status: GroupFileStatus = isHere ? { ready: true } : await pendingFileStatus(chat, message, true, signal);
     if (!hub.mediaActive || signal.aborted) return;
     if (!status.ready) {
       await fetchAhead(chat, message, uploadedParts(message, status), signal);
@@ -195,7 +195,8 @@ export class IncomingFiles {
       return;
     }
     groupMediaPrefetch(chat, prefetchKey(message))?.committed();
-    if (!isHere) await withMediaTransfer('receive', signal, () => this.openedFiles.materialize(message, signal));
+    if (!isHere)
+      await withMediaTransfer('receive', signal, () => this.openedFiles.materializeAttachment(message, signal));
     await this.keepComplete(message, signal);
     clearGroupMediaPrefetch(chat, key => key !== prefetchKey(message));
     this.forget(groupMessageKey(message));
@@ -204,8 +205,8 @@ export class IncomingFiles {
       const { groupId, sender, id } = placeOf(chat, message);
       await hub.api.groupRequest('/api/groups/history/ack', { items: [{ groupId, sender, id }] });
     }
-    await this.reads.flush();
-    await this.waitingChanges.flush();
+    await this.reads.flushReadMarkers();
+    await this.waitingChanges.flushControls();
   }
 
   /** The file is here: the message says so, and its author hears of it. */
@@ -218,7 +219,7 @@ export class IncomingFiles {
     if (isConfirmed) await secureActive(chat, true);
     await chat.serial(async () => {
       const held = findGroupMessage(chat.messages, message);
-      if (!held || !this.isAwaited(held)) throw new MediaGoneError();
+      if (!held || !this.pendingFile(held)) throw new MediaGoneError();
       const isDue = isConfirmed && held.from === 'peer' && !held.deliveryReceiptSent;
       const receipt = isDue ? await receiptFor(chat, held, held.readAt ? 'read' : 'delivered') : undefined;
       const keep = (stored: GroupMessage): GroupMessage => {
@@ -269,7 +270,7 @@ export class IncomingFiles {
       if (sought.has(file) || this.files.isFetching(key)) continue;
       sought.add(file);
       try {
-        if (await this.openedFiles.savedHere(message)) await markLocalAttachmentReady(chat, message);
+        if (await this.openedFiles.locallySavedAttachment(message)) await markLocalAttachmentReady(chat, message);
       } catch {}
     }
   }

@@ -10,7 +10,7 @@ import { type GroupMessage, groupMessageKey } from '@/model/messages/message-rec
 import type { GroupCore } from '../conversation/group-core';
 import { filePart, mediaPrefix, readBlob } from '../sending/blob-space';
 import { assertMessageAvailable, assertPendingAccess, checkMediaCancelled, resolveMessage } from './file-checks';
-import { askFileStatus } from './file-status';
+import { pendingFileStatus } from './file-status';
 import { joinStored, markLocalAttachmentReady } from './files-on-device';
 import { type FetchedGroupMedia, fetchRemoteMedia } from './media-fetch';
 import { groupMediaPrefetch } from './part-prefetch';
@@ -42,7 +42,7 @@ export class OpenedFiles {
     const message = resolveMessage(chat, given);
     assertMessageAvailable(chat, message);
     if (message.mediaDownload) {
-      const saved = await this.savedHere(message, signal);
+      const saved = await this.locallySavedAttachment(message, signal);
       if (saved) {
         await markLocalAttachmentReady(chat, message, signal);
         await saved.context.assertAvailable();
@@ -52,14 +52,14 @@ export class OpenedFiles {
         assertMessageAvailable(chat, held);
         return { meta: parseAttachment(held.attachment), bytes: saved.bytes };
       }
-      const { ready } = await askFileStatus(chat, message, false, signal);
+      const { ready } = await pendingFileStatus(chat, message, false, signal);
       if (!ready) throw new Error('Файл ещё загружается.');
       groupMediaPrefetch(chat, prefetchKey(message))?.committed();
     }
-    return this.materialize(message, signal);
+    return this.materializeAttachment(message, signal);
   }
 
-  async materialize(message: GroupMessage, signal?: AbortSignal): Promise<GroupFile> {
+  async materializeAttachment(message: GroupMessage, signal?: AbortSignal): Promise<GroupFile> {
     const { chat } = this;
     const { storage } = chat.hub;
     const check = () => {
@@ -76,7 +76,7 @@ export class OpenedFiles {
       if (prepared.length !== meta.bytes) throw new Error('Размер файла не совпадает.');
       return { meta, bytes: prepared };
     }
-    const fetched = await this.fetch(message, signal);
+    const fetched = await this.ensureRemoteMedia(message, signal);
     const bytes = fetched?.bytes?.slice() ?? (await joinParts(chat, message, meta, signal));
     check();
     if (context) {
@@ -100,7 +100,7 @@ export class OpenedFiles {
     const context = findGroupMessage(chat.messages, message) && (await preparedMediaContext(chat, message));
     const prepared = context && (await storage.readPreparedMedia(context, message, signal));
     if (prepared) return parseVoice({ ...voice, base64: encodeMediaBase64(prepared) });
-    const fetched = await this.fetch(message, signal);
+    const fetched = await this.ensureRemoteMedia(message, signal);
     const found = fetched?.voice ?? (await readBlob(chat, `${mediaPrefix(chat, message)}voice`, signal));
     if (!found) throw new Error(NO_VOICE);
     const recording = parseVoice(found);
@@ -114,7 +114,7 @@ export class OpenedFiles {
   }
 
   /** Nothing unless it is on this device whole. */
-  async savedHere(
+  async locallySavedAttachment(
     message: GroupMessage,
     signal?: AbortSignal,
   ): Promise<{ bytes: Uint8Array; context: PreparedMediaContext } | undefined> {
@@ -140,7 +140,7 @@ export class OpenedFiles {
   }
 
   /** Drops the files that were kept ready for these messages, and those that an earlier call failed to drop. */
-  async dropPrepared(rows: readonly MediaMessageRef[]): Promise<void> {
+  async invalidatePreparedRows(rows: readonly MediaMessageRef[]): Promise<void> {
     const { outdated } = this;
     for (const { id, from, author } of rows) {
       outdated.set(`${author ?? from}:${id}`, author === undefined ? { id, from } : { id, from, author });
@@ -156,7 +156,7 @@ export class OpenedFiles {
   }
 
   /** Nothing for a file that the server doesn't have. */
-  private async fetch(message: GroupMessage, signal?: AbortSignal): Promise<FetchedGroupMedia | undefined> {
+  private async ensureRemoteMedia(message: GroupMessage, signal?: AbortSignal): Promise<FetchedGroupMedia | undefined> {
     checkMediaCancelled(signal);
     if (!message.secureMedia && !message.remote) return undefined;
     const load = (shared: AbortSignal) => {

@@ -35,7 +35,7 @@ const shown = (chat: GroupConversation) => chat.messages[0]!;
 /** In how many milliseconds the chat wants to fetch its next file. */
 function pauseOf({ hub, incomingFiles }: GroupConversation): number {
   const ask = vi.spyOn(hub.pendingMedia, 'set').mockReturnValue();
-  incomingFiles.start();
+  incomingFiles.startPendingMedia();
   const at = ask.mock.lastCall?.[1] ?? Number.POSITIVE_INFINITY;
   ask.mockRestore();
   return at - performance.now();
@@ -59,7 +59,7 @@ async function kept(chat: GroupConversation): Promise<number> {
 
 test('a file is fetched and confirmed, and opens without the server from then on', async () => {
   const { chat, group, server, file, served } = await start();
-  chat.incomingFiles.start();
+  chat.incomingFiles.startPendingMedia();
   await vi.waitFor(() => expect(server.sent(ACK)).toHaveLength(1));
   expect(server.sent(ACK)).toEqual([
     { items: [{ groupId: group.id, sender: boris.publicKey, id: file.message.remote!.wireId }] },
@@ -76,7 +76,7 @@ test('the files of a chat come in its order', async () => {
   const files = [file, await newGroupFile(chat, 2, boris, 2, 5), await newGroupFile(chat, 3, boris, 2, 5)];
   serveFiles(server, files);
   await chat.commit(files.map(({ message }) => message));
-  chat.incomingFiles.start();
+  chat.incomingFiles.startPendingMedia();
   await vi.waitFor(() => expect(server.sent(ACK)).toHaveLength(3));
   const fetched = server.sent(ACK).map(body => (body as { items: [{ id: string }] }).items[0].id);
   expect(fetched).toEqual(files.map(({ message }) => message.remote!.wireId));
@@ -89,14 +89,14 @@ test('what is there of a file that is still being uploaded is fetched ahead, and
   const delays: number[] = [];
   for (const uploaded of [[], [1], [1], [1], [1], [1]]) {
     served.uploaded[wireId] = uploaded;
-    await chat.incomingFiles.fetch(shown(chat));
+    await chat.incomingFiles.finishPendingMedia(shown(chat));
     delays.push(pauseOf(chat));
   }
   expect(delays).toEqual([2000, 2000, 4000, 8000, 15_000, 15_000]);
   expect([served.reads, shown(chat).mediaDownload]).toEqual([[[1]], 'pending']);
   await expect(chat.attachmentData(shown(chat))).rejects.toThrow('Файл ещё загружается.');
   served.uploaded[wireId] = undefined;
-  await chat.incomingFiles.fetch(shown(chat));
+  await chat.incomingFiles.finishPendingMedia(shown(chat));
   expect([served.reads, shown(chat).mediaDownload]).toEqual([[[1], [0]], undefined]);
 });
 
@@ -108,7 +108,7 @@ test('after a failure it is tried again later and later, and only by the user wh
     server.answers[STATUS] = () => {
       throw refusal(status);
     };
-    await chat.incomingFiles.fetch(shown(chat));
+    await chat.incomingFiles.finishPendingMedia(shown(chat));
     expect(shown(chat).mediaDownload).toBe('failed');
     return pauseOf(chat);
   };
@@ -116,9 +116,9 @@ test('after a failure it is tried again later and later, and only by the user wh
   expect(chat.incomingFiles.isGone(shown(chat))).toBe(false);
   expect(await fail(410)).toBe(Number.POSITIVE_INFINITY);
   expect(chat.incomingFiles.isGone(shown(chat))).toBe(true);
-  chat.incomingFiles.start();
+  chat.incomingFiles.startPendingMedia();
   server.answers[STATUS] = answer;
-  await chat.incomingFiles.retry(shown(chat).id);
+  await chat.incomingFiles.retryIncomingAttachment(shown(chat).id);
   await vi.waitFor(() => expect(shown(chat)).not.toHaveProperty('mediaDownload'));
 });
 
@@ -130,11 +130,11 @@ test('an app that leaves the screen breaks the fetching off, which is no failure
     isOnScreen = false;
     hub.pausePendingMedia();
   };
-  await chat.incomingFiles.fetch(shown(chat));
+  await chat.incomingFiles.finishPendingMedia(shown(chat));
   expect([served.reads.length, shown(chat).mediaDownload]).toEqual([1, 'pending']);
   served.before = async () => {};
   isOnScreen = true;
-  chat.incomingFiles.start();
+  chat.incomingFiles.startPendingMedia();
   await vi.waitFor(() => expect(shown(chat)).not.toHaveProperty('mediaDownload'));
 });
 
@@ -155,7 +155,11 @@ test('parts that an earlier run has stored need no server', async () => {
 
 test.each<[what: string, leave: (chat: GroupConversation) => Promise<void>, failure: string]>([
   ['was deleted', chat => deleteLocal(chat, [shown(chat)]), 'Сообщение удалено.'],
-  ['was removed from the device', chat => chat.removedFiles.remove([shown(chat)]), 'Медиа удалены на этом устройстве.'],
+  [
+    'was removed from the device',
+    chat => chat.removedFiles.removeLocalMedia([shown(chat)]),
+    'Медиа удалены на этом устройстве.',
+  ],
 ])('nothing is kept of a file that %s while it came', async (_, leave, failure) => {
   const { chat, served } = await start({ mediaDownload: undefined });
   served.before = async () => {
@@ -194,7 +198,8 @@ test.each([
 test('a kill at any write leaves a file that comes in whole after the next start', async () => {
   for (let landed = 0, isOver = false; !isOver; landed++) {
     const { chat, group, hub, server, file } = await start();
-    isOver = (await withFailingWrite(landed, 'killed', () => chat.incomingFiles.fetch(shown(chat)))) <= landed;
+    isOver =
+      (await withFailingWrite(landed, 'killed', () => chat.incomingFiles.finishPendingMedia(shown(chat)))) <= landed;
     hub.close();
     const next = await newHub(server.client);
     await next.initialize();
@@ -208,7 +213,7 @@ test('a part that was damaged on the device is fetched again', async () => {
   const { chat, file, served } = await start();
   await fetchRemoteMedia(chat, shown(chat));
   await attachmentBlobs.set(`${mediaPrefix(chat, shown(chat))}part:1`, '{"kind":"rivu-local-media-plain"}');
-  await chat.incomingFiles.fetch(shown(chat));
+  await chat.incomingFiles.finishPendingMedia(shown(chat));
   expect([shown(chat).mediaDownload, served.reads]).toEqual([undefined, [[0, 1], [1]]]);
   requireSame((await chat.attachmentData(shown(chat))).bytes, file.bytes);
 });

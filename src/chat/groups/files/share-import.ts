@@ -61,7 +61,7 @@ export async function importSystemShare(
   const isOwn = owner === chat.publicKey && target.kind === 'group' && target.id === chat.summary.id;
   if (!isOwn || !payloadKey || !capsules) throw new Error(WRONG_CONTENT);
   if (epochOf(job, chat.publicKey) !== chat.epoch) throw new Error('Вы больше не участвуете в этом общем чате.');
-  if (complete) return chat.archive.sync(true);
+  if (complete) return chat.archive.syncHistory(true);
 
   const known = findOwnMessage(chat, id);
   if (known && !awaitsShare(known, job)) return;

@@ -14,7 +14,7 @@ export function deletionSnapshots(pass: RunningPass) {
 
   async function request(part: readonly GroupConversation[], inbox: boolean): Promise<unknown> {
     const rooms = part.map((chat): GroupDeliveryCursor => {
-      return { groupId: chat.summary.id, epoch: chat.epoch, after: chat.deletionLog.position };
+      return { groupId: chat.summary.id, epoch: chat.epoch, after: chat.deletionLog.deletionPosition };
     });
     const reply = await hub.api.groupRequest(PATH, { rooms, inbox });
     const deletions = isRecord(reply) ? reply.deletions : undefined;
@@ -27,7 +27,7 @@ export function deletionSnapshots(pass: RunningPass) {
     if (!isSound) throw new Error('Неверный снимок удалений.');
     for (const entry of deletions) {
       const { after, chat } = asked.get(entry.groupId)!;
-      check(chat, chat.deletionLog.applySnapshot(after, entry));
+      check(chat, chat.deletionLog.applyDeletionSnapshot(after, entry));
     }
     return reply;
   }

@@ -19,7 +19,7 @@ export const hubLifeOperations = {
   /** When the app leaves the screen. */
   pausePendingMedia(this: GroupHub): void {
     this.pendingMedia.clear();
-    for (const conversation of this.conversations.values()) conversation.incomingFiles.pause();
+    for (const conversation of this.conversations.values()) conversation.incomingFiles.pausePendingMedia();
   },
 
   async clearHistory(this: GroupHub, groupId: string): Promise<void> {

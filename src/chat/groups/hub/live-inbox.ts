@@ -140,7 +140,7 @@ async function receiveRows(
     for (const { groupId, sender, id } of rows) acks.push({ groupId, sender, id, headerOnly: true });
     return;
   }
-  const check = deletionChecks.get(chat) ?? chat.deletionLog.sync();
+  const check = deletionChecks.get(chat) ?? chat.deletionLog.syncDeletions();
   deletionChecks.set(chat, check);
   try {
     await check;
@@ -149,7 +149,7 @@ async function receiveRows(
     return noteFailure(pass, chat, failure);
   }
   const receive = async (batch: readonly GroupInboxRow[]) => {
-    const failure = await chat.inbox.receive(batch, known, acks);
+    const failure = await chat.inbox.receiveArchiveBatch(batch, known, acks);
     if (failure !== undefined) noteFailure(pass, chat, failure);
   };
   for (let at = 0; at < rows.length; at += BATCH) {

@@ -25,7 +25,9 @@ async function busyChat() {
   await chat.commit([messageOf(1, boris, 2, { text: 'A secret' })]);
   await groupStorage.blobSet(`${chat.blobPrefix}${boris.publicKey}:${idOf(1)}:part:0`, 'A file');
   const row = { ...messageOf(2, anna, 1), text: 'Unsent' };
-  await groupStorage.change(chat.unsavedTexts.key, () => JSON.stringify([{ binding: chat.epoch, row }]));
+  await groupStorage.change(chat.unsavedTexts.composerRecoveryKey, () =>
+    JSON.stringify([{ binding: chat.epoch, row }]),
+  );
   const draft = { v: 1, text: 'A draft', stamp: '1' } as const;
   await composerDrafts.save({ owner: anna.publicKey, target: `group:${chat.summary.id}` }, draft);
   await saveChallengeDraft(chat, { participants: ['A secret'] } as unknown as ChallengeDraft);

@@ -22,7 +22,7 @@ async function hubWith(count: number) {
   const got: string[] = [];
   const chat = (group: number) => hub.conversations.get(idOf(group)) as GroupConversation;
   for (const each of hub.conversations.values()) {
-    vi.spyOn(each.inbox, 'receive').mockImplementation(async (rows, _known, acks: GroupInboxAck[]) => {
+    vi.spyOn(each.inbox, 'receiveArchiveBatch').mockImplementation(async (rows, _known, acks: GroupInboxAck[]) => {
       if (rows.some(({ damaged }) => damaged)) throw new Error(`Damaged in ${rows.length}`);
       got.push(rows.map(({ id }) => Number.parseInt(id, 16)).join());
       for (const { groupId, sender, id } of rows) acks.push({ groupId, sender, id });
@@ -72,7 +72,7 @@ test('many wakes during one pass cause one more', async () => {
 
 test('beyond 100 chats the deletions come in further requests, and a failed one keeps the rows of its chats back', async () => {
   const { hub, server, got, chat } = await hubWith(102);
-  const checked = vi.spyOn(chat(201).deletionLog, 'applySnapshot');
+  const checked = vi.spyOn(chat(201).deletionLog, 'applyDeletionSnapshot');
   server.answers[SNAPSHOT] = ({ body }) => {
     const { rooms, inbox } = body as { rooms: { groupId: string }[]; inbox: boolean };
     if (!inbox) return { deletions: [{ groupId: rooms[0]!.groupId }, { groupId: rooms[0]!.groupId }] };
@@ -95,7 +95,7 @@ test('beyond 100 chats the deletions come in further requests, and a failed one 
 test('a chat that fails, or a server that refuses a receipt, stops neither the refresh nor the others', async () => {
   const { hub, server, chat } = await hubWith(2);
   vi.spyOn(chat(100), 'flush').mockRejectedValue(new Error('No room'));
-  const others = vi.spyOn(chat(101).archive, 'sync');
+  const others = vi.spyOn(chat(101).archive, 'syncHistory');
   await hub.refresh();
   expect(others).toHaveBeenCalledOnce();
   expect(hub).toMatchObject({ online: true, error: 'No room' });

@@ -81,9 +81,9 @@ async function refreshArchive(
     [...hub.conversations.values()].map(async chat => {
       if (chat.readOnly || chat.damage !== undefined) return;
       try {
-        await (pass.deletionChecks.get(chat) ?? chat.deletionLog.sync());
+        await (pass.deletionChecks.get(chat) ?? chat.deletionLog.syncDeletions());
         await chat.flush();
-        await chat.archive.sync(syncVisible && chat.visible);
+        await chat.archive.syncHistory(syncVisible && chat.visible);
         if (pass.failure === undefined) takeFailureBack(chat);
       } catch (failure) {
         noteFor(failures, chat, failure);

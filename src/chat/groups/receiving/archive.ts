@@ -56,19 +56,19 @@ export class GroupArchive {
   }
 
   /** Reads what is new in the history, unless that was done just now. */
-  async sync(force = false): Promise<void> {
+  async syncHistory(force = false): Promise<void> {
     const { hub, visible } = this.chat;
     if (hub.protocol !== 2) return;
     if (this.reading) return this.reading.page;
     const freshHidden = this.lastSync > hub.lastNews ? FRESH_UNCHANGED_MS : FRESH_HIDDEN_MS;
     const fresh = visible ? FRESH_VISIBLE_MS : freshHidden;
-    if (force || !this.isKnown || pauseLeft(this.lastSync + fresh, fresh) === 0) await this.read('after');
+    if (force || !this.isKnown || pauseLeft(this.lastSync + fresh, fresh) === 0) await this.startHistory('after');
   }
 
   async loadOlder(): Promise<void> {
     if (!this.hasOlder || this.chat.hub.protocol !== 2) return;
     const { reading } = this;
-    if (!reading) return this.read('before');
+    if (!reading) return this.startHistory('before');
     if (reading.isShown) return reading.page;
     await reading.page.catch(() => {});
     await this.loadOlder();
@@ -78,7 +78,7 @@ export class GroupArchive {
   async takeLastRows(): Promise<void> {
     const { chat } = this;
     if (chat.hub.protocol !== 2) return;
-    await this.readOnwards('after', () => this.sync(true));
+    await this.readOnwards('after', () => this.syncHistory(true));
     await this.readOnwards('before', async () => {
       if (chat.messages.length < MOST_MESSAGES) await this.loadOlder();
     });
@@ -89,11 +89,11 @@ export class GroupArchive {
     this.said = text;
   }
 
-  private read(direction: Direction): Promise<void> {
+  private startHistory(direction: Direction): Promise<void> {
     const { hub } = this.chat;
     const run = async () => {
       try {
-        await this.readPage(direction);
+        await this.fetchHistory(direction);
       } catch (failure) {
         this.said = errorText(failure);
         throw failure;
@@ -111,22 +111,22 @@ export class GroupArchive {
   }
 
   /** Reads what is directly above or below the rows that are known. */
-  private async readPage(direction: Direction): Promise<void> {
+  private async fetchHistory(direction: Direction): Promise<void> {
     const { chat } = this;
     const { hub, summary } = chat;
     const startedAt = Date.now();
     chat.assertOpen();
-    if (!hub.deliverySnapshot) await this.deletionLog.sync();
+    if (!hub.deliverySnapshot) await this.deletionLog.syncDeletions();
     const isInitial = !this.isKnown;
     const query = new URLSearchParams({ groupId: summary.id, limit: String(ROWS_ASKED) });
-    const deletionsAfter = this.deletionLog.position;
+    const deletionsAfter = this.deletionLog.deletionPosition;
     if (hub.deliverySnapshot) query.set('deletionAfter', String(deletionsAfter));
     const cursor = isInitial ? 0 : (this.cursor?.[direction] ?? 0);
     if (cursor) query.set(direction, String(cursor));
 
     const page = await hub.api.groupRequest(`/api/groups/history?${query}`);
     if (!isHistoryPage(page, chat.epoch)) throw new Error('Неверная страница истории общего чата.');
-    if (hub.deliverySnapshot) await this.deletionLog.applySnapshot(deletionsAfter, page.deletions);
+    if (hub.deliverySnapshot) await this.deletionLog.applyDeletionSnapshot(deletionsAfter, page.deletions);
     if (isIntegerWithin(page.retentionDays, 1)) hub.retentionDays = page.retentionDays;
     const known = chat.messages;
     // Without a cursor the newest rows come, whatever was read before.
@@ -136,7 +136,7 @@ export class GroupArchive {
     }
     // Of long rows, as those for very many members, fewer fit into a reply. What the inbox has brought is no news here.
     const mayHaveMore = page.items.length >= ROWS_ASKED || chat.messages !== known;
-    if (isInitial || chat.visible || direction === 'before') await this.reads.sync();
+    if (isInitial || chat.visible || direction === 'before') await this.reads.syncReadStatus();
     if (direction === 'after' && cursor && mayHaveMore && (this.cursor?.after ?? 0) > cursor) this.readOn();
     else this.lastSync = startedAt;
     if (direction === 'after' && !cursor && !isInitial) this.readBack();
@@ -148,7 +148,7 @@ export class GroupArchive {
    */
   private readOn(): void {
     setIdleTimeout(() => {
-      if (!this.chat.closed) this.sync(true).catch(() => {});
+      if (!this.chat.closed) this.syncHistory(true).catch(() => {});
     });
   }
 

@@ -9,7 +9,7 @@ import type { IncomingFiles } from '../files/incoming-files';
 import type { GroupInboxAck, GroupInboxRow } from '../hub/hub-records';
 import type { GroupArchive } from './archive';
 import { ingestArchive } from './archive-ingest';
-import { isNews, KEPT_FOR_REVIEW, setAside } from './kept-for-review';
+import { isNews, KEPT_FOR_REVIEW, retainLegacyArchive } from './kept-for-review';
 
 const MOST_REJECTED = 100;
 
@@ -31,7 +31,7 @@ export class GroupInbox {
    * Takes rows into the history, and adds to `acks` what the server may hear of. With `knownKeys` each message that isn't among them
    * is new. Gives the first failure.
    */
-  async receive(
+  async receiveArchiveBatch(
     items: readonly GroupInboxRow[],
     knownKeys: ReadonlySet<string> | undefined,
     acks: GroupInboxAck[],
@@ -41,12 +41,12 @@ export class GroupInbox {
     if (!hub.mayReceive) return undefined;
     const rejected = await ingestArchive(chat, items);
     if (!rejected) {
-      if (await setAside(chat, items)) this.archive.say(KEPT_FOR_REVIEW);
+      if (await retainLegacyArchive(chat, items)) this.archive.say(KEPT_FOR_REVIEW);
       await acknowledgeKnown(chat, items, acks);
       hub.emit();
       return undefined;
     }
-    this.incomingFiles.start();
+    this.incomingFiles.startPendingMedia();
     const taken = items.filter(item => !rejected.has(item));
     const messages = taken.flatMap(item => messageOf(chat, item) ?? []);
     await confirmDelivery(chat, messages);

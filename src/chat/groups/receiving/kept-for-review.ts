@@ -17,7 +17,7 @@ export const KEPT_FOR_REVIEW =
  * The group has become a secure one, and rows of its archive may not get into the chat: those that are news are kept as they came, for
  * somebody to examine. The server keeps them, too: nobody tells it that they were taken. Gives whether there were any.
  */
-export async function setAside(chat: GroupCore, items: readonly GroupInboxRow[]): Promise<boolean> {
+export async function retainLegacyArchive(chat: GroupCore, items: readonly GroupInboxRow[]): Promise<boolean> {
   let hasNews = false;
   for (const item of items) {
     if (!(await isNews(chat, item))) continue;

@@ -59,7 +59,7 @@ test('messages come in once, are confirmed to their authors, and alert the user'
   await deliver(...rows);
   expect([chat.messages.length, received.mock.calls.length, chat.controls.length]).toEqual([2, 2, 2]);
 
-  await chat.waitingChanges.flush();
+  await chat.waitingChanges.flushControls();
   const sent = server.sent(SEND) as { kind: string; capsules: { recipient: string }[] }[];
   const readers = sent.map(({ kind, capsules }) => [kind, ...capsules.map(({ recipient }) => recipient)]);
   expect(readers).toEqual([
@@ -83,7 +83,7 @@ test('after a day of many messages each author hears at once what has arrived', 
   // However busy the machine is, this takes no time.
   const clock = vi.spyOn(performance, 'now').mockReturnValue(0);
   onTestFinished(() => clock.mockRestore());
-  await chat.waitingChanges.flush();
+  await chat.waitingChanges.flushControls();
   // Each is joined, and all that were sent go at once: in a large group every write of the queue is long.
   expect(changes).toHaveBeenCalledTimes(3 + 1);
   const confirmed = sealed.mock.calls.map(([, , , { targetAuthor, ids }]) => [targetAuthor, new Set(ids as []).size]);
@@ -143,7 +143,7 @@ test('a message alerts the user once, also when the history was faster than the 
   const promoted = vi.spyOn(hub, 'promoteGroup');
   const row = await write(boris, 'text', 1, { text: 'Hi' });
   show({ items: [row] });
-  await chat.archive.sync(true);
+  await chat.archive.syncHistory(true);
   expect([received.mock.calls.length, promoted.mock.calls.length]).toEqual([0, 0]);
   for (let time = 0; time < 2; time++) await deliver(row);
   expect([received.mock.calls.length, promoted.mock.calls.length]).toEqual([1, 1]);
@@ -211,7 +211,7 @@ test('a row that makes no sense is refused for good, and stops no other', async 
 
   server.answers[SNAPSHOT] = () => ({ items: [], deletions: [] });
   show({ items: [...bad, await write(clara, 'text', 8, { text: 'More' })] });
-  await chat.archive.sync(true);
+  await chat.archive.syncHistory(true);
   expect(texts()).toEqual(['Hi', 'More']);
   expect(chat.archive.error).not.toBe('');
   expect(hub.closed).toBe(false);
@@ -256,10 +256,10 @@ test('receipts and reactions wait for their messages', async () => {
     await write(boris, 'reaction', 1, { ...to, targetId: idOf(1), emoji: '👍' }),
   ];
   show({ items: replies, afterCursor: 4, beforeCursor: 2, hasMore: true });
-  await chat.archive.sync(true);
+  await chat.archive.syncHistory(true);
   expect([chat.messages, chat.applied?.archiveControls?.length]).toEqual([[], 3]);
   show({ items: [own], afterCursor: 1, beforeCursor: 1 });
-  await chat.archive.sync(true);
+  await chat.archive.syncHistory(true);
   expect(chat.messages).toMatchObject([
     { status: 'delivered', readBy: [clara.publicKey], groupReactions: { [boris.publicKey]: { emoji: '👍' } } },
   ]);
@@ -275,7 +275,7 @@ test('receipts for messages that never were are not kept without end', async () 
   items.push(await write(clara, 'receipt', 1, { ...to, ids: [idOf(1)] }));
   for (const rows of [items.slice(0, 99), items.slice(99), [own]]) {
     show({ items: rows });
-    await chat.archive.sync(true);
+    await chat.archive.syncHistory(true);
   }
   expect(chat.messages).toMatchObject([{ readBy: [clara.publicKey] }]);
   expect(chat.applied?.archiveControls?.length).toBeLessThan(150);
@@ -290,7 +290,7 @@ test('a new phone knows what was read on the old one, however much that was', as
   // The newest rows come first.
   for (let start = 225; start >= 0; start -= 75) {
     show({ items: items.slice(start, start + 75) });
-    await chat.archive.sync(true);
+    await chat.archive.syncHistory(true);
   }
   expect([chat.messages.length, chat.unread, chat.applied?.archiveControls?.length]).toEqual([150, 0, 0]);
 });
@@ -312,18 +312,18 @@ test('the history is read page by page, and not more often than it changes', asy
     return answer(request);
   };
   // It was empty when it was read first, and has got more than one page since.
-  await chat.archive.sync(true);
+  await chat.archive.syncHistory(true);
   expect([texts(), chat.archive.hasOlder]).toEqual([['New'], true]);
   vi.setSystemTime(Date.now() + 14_000);
-  await chat.archive.sync();
+  await chat.archive.syncHistory();
   chat.visible = true;
-  await Promise.all([chat.archive.sync(), chat.archive.loadOlder(), chat.archive.loadOlder()]);
+  await Promise.all([chat.archive.syncHistory(), chat.archive.loadOlder(), chat.archive.loadOlder()]);
   await chat.archive.loadOlder();
   expect(asked).toEqual(['null-null', 'null-2', '2-null']);
   expect([texts(), chat.archive.hasOlder]).toEqual([['Old', 'New'], false]);
 
   server.answers[HISTORY] = request => ({ ...(answer(request) as object), items: Array(101).fill(rows[0]) });
-  await expect(chat.archive.sync(true)).rejects.toThrow('Неверная страница истории общего чата.');
+  await expect(chat.archive.syncHistory(true)).rejects.toThrow('Неверная страница истории общего чата.');
   expect(chat.archive.error).toBe('Неверная страница истории общего чата.');
 });
 
@@ -336,7 +336,7 @@ test('what was written on another device before the newest page comes by itself 
     else show({ items: rows.slice(1), afterCursor: 2, beforeCursor: 2, hasMore: true });
     return answer(request);
   };
-  await chat.archive.sync(true);
+  await chat.archive.syncHistory(true);
   await vi.waitFor(() => expect(texts()).toEqual(['Old', 'New']));
 });
 
@@ -356,9 +356,9 @@ test.each([50, 20])('a device that was off while another one was on catches up a
       ...(items[0] && { afterCursor: items.at(-1)!.seq, beforeCursor: 1 }),
     };
   };
-  await chat.archive.sync(true);
+  await chat.archive.syncHistory(true);
   there = rows.length;
-  await chat.archive.sync(true);
+  await chat.archive.syncHistory(true);
   await vi.waitFor(() => expect([chat.messages.length, chat.messages.at(-1)!.text]).toEqual([120, 'Text 120']));
 });
 
@@ -375,7 +375,7 @@ test('what the server hides goes with its files, wherever the app is killed', as
     await hub.storage.blobSet(`${mediaPrefix(chat, picture!)}part:0`, 'A file');
     const hiddenIds = [{ sender: boris.publicKey, id: named!.remote!.wireId }];
     show({ visibilityRevision: 2, cutoff: 1, hiddenIds });
-    writes = await withFailingWrite(landed, 'killed', () => chat.archive.sync(true));
+    writes = await withFailingWrite(landed, 'killed', () => chat.archive.syncHistory(true));
     hub.close();
 
     const next = await newHub(hub.api);

@@ -58,7 +58,7 @@ async function start(canReceive = () => true) {
 
 test('a message is stored once, announced once, and its receipt waits to be sent', async () => {
   const { chat, receive, received } = await start();
-  const flush = vi.spyOn(chat.waitingChanges, 'flush').mockResolvedValue();
+  const flush = vi.spyOn(chat.waitingChanges, 'flushControls').mockResolvedValue();
   for (let time = 0; time < 2; time++) await receive('text', 1, { text: 'Hi', authorName: 'Boris' });
   await receive('text', 2, { text: 'From the tablet' }, anna);
   const [first, own] = chat.messages;
@@ -183,7 +183,7 @@ test('what still comes in the ordinary way is kept aside, and the server is told
   const { chat } = await start();
   const row = await rowsFor(anna, group)(boris, 'text', 1, { text: 'Too late' });
   const acks: GroupInboxAck[] = [];
-  expect(await chat.inbox.receive([row], undefined, acks)).toBeUndefined();
+  expect(await chat.inbox.receiveArchiveBatch([row], undefined, acks)).toBeUndefined();
   expect([chat.messages, acks, await legacySecureRecoveryCount(anna.publicKey)]).toEqual([[], [], 1]);
   expect(chat.archive.error).toContain('сохранены отдельно');
 });
@@ -201,11 +201,11 @@ test('of what was taken in while the group was an ordinary one, nothing is kept 
   await ingestArchive(chat, rows);
   makeSecure();
   const acks: GroupInboxAck[] = [];
-  await chat.inbox.receive(rows, undefined, acks);
+  await chat.inbox.receiveArchiveBatch(rows, undefined, acks);
   const unread = await write(boris, 'text', 6, { text: 'An older page' });
   await ingestArchive(chat, [unread], { reply: { items: [unread], hasMore: true }, mode: 'before' });
   expect(await legacySecureRecoveryCount(anna.publicKey)).toBe(0);
   expect([acks.length, chat.archive.hasOlder, chat.messages.length]).toEqual([rows.length, false, 1]);
-  await chat.inbox.receive([await write(clara, 'reaction', 5, { ...about, emoji: '🙏' })], undefined, acks);
+  await chat.inbox.receiveArchiveBatch([await write(clara, 'reaction', 5, { ...about, emoji: '🙏' })], undefined, acks);
   expect(await legacySecureRecoveryCount(anna.publicKey)).toBe(1);
 });

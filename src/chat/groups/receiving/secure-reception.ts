@@ -45,7 +45,7 @@ export async function receiveSecure(chat: GroupConversation, message: SecureRece
     const { content, recording } = await readContent(chat, message, known);
     await store(chat, message, content, recording, known);
   });
-  chat.waitingChanges.flushSoon();
+  chat.waitingChanges.deferSecureFlush();
 }
 
 function checkOrigin({ summary, publicKey }: GroupCore, message: SecureReceivedMessage): void {

@@ -31,12 +31,12 @@ export class GroupOutbox {
   }
 
   /** Starts what is due. */
-  sendDue(): void {
+  kickPending(): void {
     this.pause();
     const { chat, withheld } = this;
     if (chat.closed || chat.hub.closed || chat.readOnly) return;
     this.takeFailureBack();
-    this.holdPlaces();
+    this.reservePending();
     const { pauses, attempts } = chat.departures;
     for (const id of pauses.keys()) if (!isStillWaiting(chat, id)) pauses.delete(id);
 
@@ -47,17 +47,17 @@ export class GroupOutbox {
       if (left > 0) pause = Math.min(pause, left);
       else this.retry(id).catch(() => {});
     }
-    if (Number.isFinite(pause)) this.wake = setTimeout(() => this.sendDue(), pause);
+    if (Number.isFinite(pause)) this.wake = setTimeout(() => this.kickPending(), pause);
   }
 
-  /** Nothing begins by itself until `sendDue`. */
+  /** Nothing begins by itself until `kickPending`. */
   pause(): void {
     clearTimeout(this.wake);
     this.wake = undefined;
   }
 
   /** Gives the messages that wait their places: whatever begins later leaves after them. */
-  holdPlaces(): void {
+  reservePending(): void {
     const { chat, placed, withheld } = this;
     if (chat.closed || chat.hub.closed || chat.readOnly) return;
     const { queue, pauses } = chat.departures;
@@ -81,7 +81,7 @@ export class GroupOutbox {
   }
 
   /** Keeps what is still unsent of these messages from leaving while `work` deletes them. */
-  async withhold<Result>(messages: readonly GroupMessage[], work: () => Promise<Result>): Promise<Result> {
+  async withPendingDeletion<Result>(messages: readonly GroupMessage[], work: () => Promise<Result>): Promise<Result> {
     const { withheld } = this;
     const { queue, attempts } = this.chat.departures;
     const own = messages.filter(({ from }) => from === 'me');
@@ -95,7 +95,7 @@ export class GroupOutbox {
       return await work();
     } finally {
       for (const { id } of unsent) withheld.delete(id);
-      this.sendDue();
+      this.kickPending();
     }
   }
 
@@ -107,7 +107,7 @@ export class GroupOutbox {
       if (asked?.retryBlocked) {
         await addressAnew(chat, asked);
         // The user was asked for the last one: the others go first.
-        this.sendDue();
+        this.kickPending();
       }
       await chat.departures.queue.run(id, laneOf(findOwnMessage(chat, id) ?? {}), async (signal, release) => {
         await sendWaiting(chat, id, signal, release);

@@ -20,7 +20,7 @@ export type GroupPlace = {
 };
 
 /** The same with whose it is. */
-export type TakenPlace = GroupPlace & {
+export type GroupOutgoingState = GroupPlace & {
   readonly owner: string;
   readonly historyKey: string;
   readonly epoch: string;
@@ -29,7 +29,7 @@ export type TakenPlace = GroupPlace & {
 
 /** The places of new messages, from the moment in which the user begins one until the history has it. */
 export class OutgoingPlaces {
-  private readonly taken = new WeakMap<OutgoingIntent, TakenPlace>();
+  private readonly taken = new WeakMap<OutgoingIntent, GroupOutgoingState>();
   /** The greatest time of an own message: of two messages the later one has the greater time. */
   private lastTime = 0;
 
@@ -41,17 +41,17 @@ export class OutgoingPlaces {
   ) {}
 
   /** Takes the place of a new message, or again that of one that has been begun. */
-  take(lane: SendLane, preset?: Partial<GroupPlace>): OutgoingIntent {
+  createOutgoing(lane: SendLane, preset?: Partial<GroupPlace>): OutgoingIntent {
     const { chat, departures, outbox, lastTime } = this;
     chat.assertSending();
-    outbox.holdPlaces();
+    outbox.reservePending();
     const { hub, publicKey, epoch } = chat;
     const id = preset?.id ?? hex(hub.random(16));
     const time = preset?.time ?? timeAfter(lastTime, chat.messages.at(-1)?.time);
     this.lastTime = preset?.time === undefined ? time : Math.max(lastTime, time);
     const { recipients, recipientEpochs } = { ...audienceOf(chat.summary, publicKey), ...preset };
 
-    const held = new HeldPlace({ id, time }, lane, departures, outbox);
+    const held = new HeldPlace({ id, time }, lane, departures, () => outbox.kickPending());
     const { historyKey } = hub.identity;
     this.taken.set(held.intent, { id, time, owner: publicKey, historyKey, epoch, recipients, recipientEpochs, held });
     return held.intent;
@@ -59,15 +59,15 @@ export class OutgoingPlaces {
 
   /** The same for what an earlier run has begun: `epochs` are the stays of those who were in the group then. */
   reserve(lane: SendLane, { epochs, ...begun }: Partial<BegunMessage>): OutgoingIntent {
-    if (!epochs) return this.take(lane, begun);
+    if (!epochs) return this.createOutgoing(lane, begun);
     const known = new Set(epochs);
     const { recipientEpochs } = audienceOf(this.chat.summary, this.chat.publicKey);
     const meant = Object.entries(recipientEpochs).filter(([, epoch]) => known.has(epoch));
-    return this.take(lane, { ...begun, recipientEpochs: Object.fromEntries(meant) });
+    return this.createOutgoing(lane, { ...begun, recipientEpochs: Object.fromEntries(meant) });
   }
 
   /** Fails for a place that was given up, or taken in another membership or profile. */
-  placeOf(intent: OutgoingIntent): TakenPlace {
+  outgoingState(intent: OutgoingIntent): GroupOutgoingState {
     const { chat } = this;
     chat.assertSending();
     const place = this.taken.get(intent);
@@ -87,19 +87,19 @@ export class OutgoingPlaces {
   }
 
   /** Puts a new message into the history, once. */
-  async store(
+  async persistOutgoing(
     message: GroupMessage,
     intent: OutgoingIntent,
     cancelOnFailure: boolean,
     prepareMedia?: PrepareGroupMedia,
   ): Promise<void> {
-    const { held } = this.placeOf(intent);
+    const { held } = this.outgoingState(intent);
     if (held.isStored) return;
     if (!held.isFree) throw new Error('Не удалось проверить очередь отправки.');
     await held.store((check, stored) => {
       const checkPlace = () => {
         check();
-        this.placeOf(intent);
+        this.outgoingState(intent);
       };
       return storeMessage(this.chat, this.begunFiles, message, checkPlace, stored, prepareMedia);
     }, cancelOnFailure);

@@ -60,7 +60,7 @@ export async function sendAttachment(
 ): Promise<void> {
   const attachment = parseAttachment(meta);
   const parsed = groupMessageOptions(options);
-  const intent = given ?? chat.places.take('media');
+  const intent = given ?? chat.places.createOutgoing('media');
   const { hub } = chat;
   let reuse: OutgoingVideoPartReuse | undefined;
   const keep: PrepareGroupMedia = async (message, check) => {
@@ -68,7 +68,7 @@ export async function sendAttachment(
     await storeParts(chat, message, attachment, bytes, check, reuse);
   };
   try {
-    chat.places.placeOf(intent);
+    chat.places.outgoingState(intent);
     if (bytes.length !== attachment.bytes || (await hub.storage.digest(bytes)) !== attachment.digest) {
       throw new Error('Размер или контрольная сумма файла не совпадает.');
     }
@@ -93,10 +93,10 @@ export async function sendNew(
   groupMessageOptions(content);
   // A text that can't leave yet stays in the field.
   if (SECURE_MESSAGING_REQUIRED && composer) await isSecureChatActive(chat.publicKey, chat.secureTarget);
-  const intent = given ?? chat.places.take(prepareMedia ? 'media' : 'text');
-  const message = newMessage(chat, content, chat.places.placeOf(intent));
+  const intent = given ?? chat.places.createOutgoing(prepareMedia ? 'media' : 'text');
+  const message = newMessage(chat, content, chat.places.outgoingState(intent));
   if (composer) return sendFromComposer(chat, message, intent, composer, onQueued);
-  await chat.places.store(message, intent, !given, prepareMedia);
+  await chat.places.persistOutgoing(message, intent, !given, prepareMedia);
   await deliver(chat, message, onQueued);
 }
 
@@ -131,7 +131,7 @@ async function deliver(
     onQueued?.(message.id);
     if (!chat.isSilentActivity(message)) chat.hub.hooks.sent?.();
   } catch (failure) {
-    chat.outbox.sendDue();
+    chat.outbox.kickPending();
     throw failure;
   }
   await chat.outbox.retry(message.id);
@@ -145,12 +145,12 @@ function sendFromComposer(
   composer: ComposerSubmission,
   onQueued: ((id: string) => void) | undefined,
 ): Promise<void> {
-  const keep = () => chat.unsavedTexts.keep(message, composer.draft.stamp, () => chat.places.placeOf(intent));
+  const keep = () => chat.unsavedTexts.keep(message, composer.draft.stamp, () => chat.places.outgoingState(intent));
   const discard = () => chat.unsavedTexts.forget(message.id);
   const save = async () => {
     try {
       await (composer.preserve ? composer.preserve(keep, discard) : keep());
-      await chat.places.store(message, intent, false);
+      await chat.places.persistOutgoing(message, intent, false);
     } catch (failure) {
       intent.deferPreparationFailure();
       throw failure;

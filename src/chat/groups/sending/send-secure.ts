@@ -15,7 +15,7 @@ const NOT_SECURED = 'Старое сообщение сохранено. Отп�
 const UNAVAILABLE = 'Защита общего чата недоступна.';
 
 /** One attempt in a secure group. What becomes of the message then, the secure protocol tells. */
-export async function sendSecure(
+export async function transmitSecure(
   chat: SendingChat,
   message: GroupMessage,
   signal: AbortSignal,

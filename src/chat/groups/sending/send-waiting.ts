@@ -1,7 +1,7 @@
 import { beginProgress } from '../../media/transfer/send-progress';
 import { secureActive, stagesArchiveText } from '../conversation/secure-road';
 import { sendOrdinary } from './send-ordinary';
-import { sendSecure } from './send-secure';
+import { transmitSecure } from './send-secure';
 import type { SendingChat } from './sending-chat';
 import { findOwnMessage } from './waiting-messages';
 
@@ -18,7 +18,7 @@ export async function sendWaiting(
   const progress = message.secureFailure ? undefined : beginProgress(chat, message);
   try {
     if (await secureActive(chat, stagesArchiveText(chat, message))) {
-      await sendSecure(chat, message, signal, progress);
+      await transmitSecure(chat, message, signal, progress);
       progress?.finish();
     } else {
       if (message.secure) throw new Error('Защита общего чата недоступна.');

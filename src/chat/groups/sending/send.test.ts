@@ -114,7 +114,7 @@ test('what waits leaves after a restart, as the very same message', async () => 
   const next = await newHub(server.client);
   await next.initialize();
   const reopened = next.conversations.get(group.id)!;
-  reopened.outbox.sendDue();
+  reopened.outbox.kickPending();
   await vi.waitFor(() => expect(own(reopened)).toEqual([['Hello', 'queued']]));
   expect(bodies()).toHaveLength(2);
   expect(bodies()[1]).toEqual(bodies()[0]);
@@ -146,7 +146,7 @@ test('a clock that is put right keeps no message waiting', async () => {
   await expect(chat.sendText('Hello')).rejects.toThrow('No.');
   accepting(server);
   clock.mockReturnValue(now);
-  chat.outbox.sendDue();
+  chat.outbox.kickPending();
   await vi.waitFor(() => expect(own(chat)).toEqual([['Hello', 'queued']]));
 });
 
@@ -237,7 +237,7 @@ test('a text of the composer shows before anything is written, and comes back wh
     ['Hello', 'queued'],
     ['Next', 'queued'],
   ]);
-  expect(device.disk.has(chat.unsavedTexts.key)).toBe(false);
+  expect(device.disk.has(chat.unsavedTexts.composerRecoveryKey)).toBe(false);
 });
 
 test('a text that comes back when others are in the group is asked about like all that waits', async () => {

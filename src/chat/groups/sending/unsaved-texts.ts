@@ -32,7 +32,7 @@ export class UnsavedTexts {
   ) {}
 
   /** Where they are stored. */
-  get key(): string {
+  get composerRecoveryKey(): string {
     const { publicKey, summary, epoch } = this.chat;
     return membershipKeys(publicKey, summary.id, epoch).unsavedTexts;
   }
@@ -41,7 +41,7 @@ export class UnsavedTexts {
   keep(message: GroupMessage, stamp: string, check: () => void): Promise<void> {
     return preserveComposerText(
       update =>
-        this.change(stored => {
+        this.composerRecoveryChange(stored => {
           check();
           return update(stored);
         }),
@@ -53,17 +53,17 @@ export class UnsavedTexts {
 
   /** All of them without `messageId`. */
   forget(messageId?: string): Promise<void> {
-    return removeComposerText(update => this.change(update), [this.chat.epoch], messageId);
+    return removeComposerText(update => this.composerRecoveryChange(update), [this.chat.epoch], messageId);
   }
 
-  /** What `restore` takes; nothing once it has, and where nothing can be sent. */
+  /** What `restoreComposerText` takes; nothing once it has, and where nothing can be sent. */
   async read(): Promise<string | null | undefined> {
     const { hub, readOnly } = this.chat;
-    return this.isRestored || readOnly ? undefined : hub.storage.get(this.key);
+    return this.isRestored || readOnly ? undefined : hub.storage.get(this.composerRecoveryKey);
   }
 
   /** Brings back the texts that were sent but not yet stored when the app ended. Never fails. */
-  async restore(stored: string | null, hidden: readonly GroupWireReference[]): Promise<void> {
+  async restoreComposerText(stored: string | null, hidden: readonly GroupWireReference[]): Promise<void> {
     const { chat } = this;
     const isHidden = (id: string) => hidden.some(entry => entry.id === id && entry.sender === chat.publicKey);
     try {
@@ -82,11 +82,11 @@ export class UnsavedTexts {
   /** The text waits for the user, and holds up no other. */
   private showAgain(message: AddressedText): void {
     const { places, outbox } = this;
-    const intent = places.take('text', message);
+    const intent = places.createOutgoing('text', message);
     intent.deferPreparationFailure();
     this.departures.texts.recover(
       message,
-      () => places.store(message, intent, false),
+      () => places.persistOutgoing(message, intent, false),
       async () => {
         await this.forget(message.id).catch(() => {});
         await outbox.retry(message.id);
@@ -95,9 +95,9 @@ export class UnsavedTexts {
     );
   }
 
-  private change(update: (texts: string | null) => string | null): Promise<void> {
+  private composerRecoveryChange(update: (texts: string | null) => string | null): Promise<void> {
     const { hub } = this.chat;
-    return hub.storage.change(this.key, sealedPendingTexts(hub.identity, update));
+    return hub.storage.change(this.composerRecoveryKey, sealedPendingTexts(hub.identity, update));
   }
 }
 

@@ -12,7 +12,7 @@ import type { GroupCore } from '../conversation/group-core';
 import { secureActive } from '../conversation/secure-road';
 import { assertOriginalAudience } from '../sending/audience';
 import { mediaPrefix, writeBlob } from '../sending/blob-space';
-import type { TakenPlace } from '../sending/outgoing-places';
+import type { GroupOutgoingState } from '../sending/outgoing-places';
 import { sendNew } from '../sending/send-message';
 import type { PrepareGroupMedia } from '../sending/store-message';
 import { removeWaitingWire } from '../sending/waiting-wires';
@@ -46,7 +46,7 @@ export async function sendStreamingGroupVideo(
   intent: OutgoingIntent,
   signal: AbortSignal,
 ): Promise<void> {
-  const place = chat.places.placeOf(intent);
+  const place = chat.places.outgoingState(intent);
   const { id } = place;
   if (place.held.isStored) {
     onQueued();
@@ -58,7 +58,7 @@ export async function sendStreamingGroupVideo(
 
   const { revision } = chat.summary;
   const check = () => {
-    chat.places.placeOf(intent);
+    chat.places.outgoingState(intent);
     chat.assertSending(signal);
     assertOriginalAudience(chat, place);
     if (chat.summary.revision !== revision) throw new GroupRevisedError();
@@ -154,7 +154,7 @@ function takeReservation(
 /** Of a message that was not stored nothing stays. */
 async function leaveNote(
   chat: GroupConversation,
-  { id, held }: TakenPlace,
+  { id, held }: GroupOutgoingState,
   upload: LiveVideoUpload | undefined,
 ): Promise<void> {
   if (!held.isStored) {

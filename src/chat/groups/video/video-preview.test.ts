@@ -37,7 +37,7 @@ test('a video plays while its sender is still uploading it, and ends as a whole 
   const { wireId } = file.message.remote!;
   const attempt = async (uploaded?: readonly number[]) => {
     served.uploaded[wireId] = uploaded;
-    await chat.incomingFiles.fetch(chat.messages[0]!);
+    await chat.incomingFiles.finishPendingMedia(chat.messages[0]!);
   };
 
   // The connection is slow: what has come is kept as long as more comes.
@@ -59,7 +59,7 @@ test('a video plays while its sender is still uploading it, and ends as a whole 
   const next = await newGroupFile(chat, 2, boris, 2, film.length, video, film);
   serveFiles(server, [next]).uploaded[next.message.remote!.wireId] = [0, 1];
   await chat.commit([next.message]);
-  await chat.incomingFiles.fetch(next.message);
+  await chat.incomingFiles.finishPendingMedia(next.message);
   readGroupPreview(chat, groupPreviewKey(next.message))!.watch(bytes => shown.push(bytes?.length));
   hub.pausePendingMedia();
   expect(shown.slice(3)).toEqual([2 * PART, undefined]);

@@ -33,7 +33,7 @@ export class DeviceCalls {
   }
 
   /** Names the live call and its contact; empty without one. */
-  get currentName(): string {
+  get activeReceptionSession(): string {
     return this.peer === undefined ? '' : `${this.peer}:${this.current?.session}`;
   }
 

@@ -168,7 +168,16 @@ function refuseCall(hub: Messenger, dialog: Dialog, { busy, party }: UnknownReco
     return;
   }
   hub.calls.noteBusy(peer, dialog.call);
-  hub.callLog.add({ id: session, peer, name, time: sharedTime(), incoming: false, video, reason, duration: 0 });
+  hub.callLog.recordCallLog({
+    id: session,
+    peer,
+    name,
+    time: sharedTime(),
+    incoming: false,
+    video,
+    reason,
+    duration: 0,
+  });
   hub.saveLocal().catch(() => {});
   // They are talking, and have heard nothing of it.
   const { calls } = dialog.conversation;

@@ -65,7 +65,7 @@ function recordEnd(hub: Messenger, terminal: NativeCallTerminal, reason: string)
     reason,
     duration: 0,
   };
-  hub.callLog.add({
+  hub.callLog.recordCallLog({
     ...known,
     video: known.video || video || (call?.session === session && call.video === true),
     reason: reason === CALL_DECLINED ? reason : known.reason,

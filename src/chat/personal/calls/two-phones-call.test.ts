@@ -198,7 +198,7 @@ test('a session without sound makes way for a call', async () => {
 });
 
 test('whoever was called while the app was dead hears of it, once', async () => {
-  boris.hub.alerts.dismiss(anna.key);
+  boris.hub.alerts.dismissHomeAlerts(anna.key);
   await anna.hub.call(boris.key);
   await phasesBecome('ringing', 'incoming');
   const left = boris.kill();
@@ -207,10 +207,10 @@ test('whoever was called while the app was dead hears of it, once', async () => 
   await boris.dialog(anna);
   await vi.waitFor(() => {
     expect(logged(boris)).toBe('Пропущенный звонок');
-    expect(boris.hub.alerts.missedCalls(anna.key)).toBe(1);
+    expect(boris.hub.alerts.missedHomeCalls(anna.key)).toBe(1);
   });
-  boris.hub.alerts.dismiss(anna.key);
-  expect(boris.hub.alerts.missedCalls(anna.key)).toBe(0);
+  boris.hub.alerts.dismissHomeAlerts(anna.key);
+  expect(boris.hub.alerts.missedHomeCalls(anna.key)).toBe(0);
 });
 
 test('a call rings on when the app is started anew, and on all devices until one of them answers', async () => {

@@ -41,14 +41,14 @@ test.each(['killed', 'one failure'] as const)('nothing stays of a cleared chat: 
     kind,
     friend,
     async ({ chat, server }) => {
-      await chat.deletions.flush();
+      await chat.deletions.flushMessageDeletions();
       await clearChat(chat).catch(() => {});
-      await chat.deletions.flush().catch(() => {});
-      await chat.deletions.flush();
+      await chat.deletions.flushMessageDeletions().catch(() => {});
+      await chat.deletions.flushMessageDeletions();
       waits.push(kind === 'one failure' && isWaitedFor(server, chat.messages));
     },
     async ({ chat, shown, received, server }) => {
-      await chat.deletions.flush();
+      await chat.deletions.flushMessageDeletions();
       await chat.locations.flushLocations();
       const left = shown.messages.map(({ id }) => id);
       for (const message of [letter, picture, leaving, location]) {

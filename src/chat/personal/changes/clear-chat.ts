@@ -30,8 +30,8 @@ export async function clearChat(chat: Conversation): Promise<number> {
       await chat.commit([]);
     }
   });
-  chat.deletions.flush().catch(() => {});
-  chat.outbox.sendDue();
+  chat.deletions.flushMessageDeletions().catch(() => {});
+  chat.outbox.flushOutbox();
   chat.locations.flushLocations().catch(() => {});
   return clearedAt;
 }

@@ -28,12 +28,12 @@ export async function deleteMessagesForAll(chat: Conversation, refs: readonly Hi
     if (own.length) await chat.commit([]);
     return own;
   });
-  chat.outbox.sendDue();
+  chat.outbox.flushOutbox();
   locations.flushLocations().catch(() => {});
   try {
-    await tryAll(messages, message => deletions.clean(message));
+    await tryAll(messages, message => deletions.cleanMessageDeletion(message));
   } finally {
-    deletions.flush().catch(() => {});
+    deletions.flushMessageDeletions().catch(() => {});
   }
 }
 

@@ -17,7 +17,7 @@ export async function deleteMessages(
   const refs = await chat.departures.discard(given, id => chat.unsavedTexts.forget(id));
   if (scope === 'all') return deleteMessagesForAll(chat, refs);
   await chat.serial(() => deleteHere(chat, findMessages(chat, refs)));
-  chat.outbox.sendDue();
+  chat.outbox.flushOutbox();
   chat.locations.flushLocations().catch(() => {});
 }
 
@@ -32,7 +32,7 @@ async function deleteHere(chat: Conversation, messages: readonly ChatMessage[]):
     departures.queue.abortRunning(id);
     deletions.noteWithdrawal(id);
   }
-  if (withdrawals.length) deletions.flush().catch(() => {});
+  if (withdrawals.length) deletions.flushMessageDeletions().catch(() => {});
   try {
     await removeContent(chat, messages);
   } finally {

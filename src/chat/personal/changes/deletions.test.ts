@@ -53,10 +53,10 @@ test.each([
     friend,
     async ({ chat }) => {
       await chat.deleteMessages([delivered, queued], scope).catch(() => {});
-      for (let poll = 0; poll < 2; poll++) await chat.deletions.flush().catch(() => {});
+      for (let poll = 0; poll < 2; poll++) await chat.deletions.flushMessageDeletions().catch(() => {});
     },
     async (started, server) => {
-      await started.chat.deletions.flush();
+      await started.chat.deletions.flushMessageDeletions();
       const left = started.shown.messages.map(({ id }) => id);
       for (const message of [delivered, queued]) {
         const isDeleted = !left.includes(message.id);
@@ -75,10 +75,10 @@ test.each([
 
 /** What a poll does for a chat. */
 async function pollOnce(chat: Conversation): Promise<void> {
-  await Promise.all([chat.reads.flush(), chat.reactions.flush(), chat.locations.flushLocations()]);
+  await Promise.all([chat.reads.flushReadReceipts(), chat.reactions.flushReactions(), chat.locations.flushLocations()]);
   await Promise.all([
     chat.publications.flushSpecialMessages(),
-    chat.deletions.flush(),
+    chat.deletions.flushMessageDeletions(),
     chat.publications.flushStoryDeletions(),
   ]);
 }
@@ -91,7 +91,7 @@ test('a deletion that fails holds back no other, and a finished one costs nothin
     if (ids.includes(delivered.id)) throw new Error('Not this one');
   };
   await chat.deleteMessages([delivered, queued], 'all');
-  await expect(chat.deletions.flush()).rejects.toThrow('Not this one');
+  await expect(chat.deletions.flushMessageDeletions()).rejects.toThrow('Not this one');
   expect(deletionsOf(started, queued)).toHaveLength(1);
   expect(deletionsOf(started, delivered)).toHaveLength(0);
 
@@ -119,7 +119,7 @@ test('only own messages are deleted for both, and again without harm', async () 
 
   await chat.deleteMessages([queued], 'all');
   await chat.deleteMessages([queued, delivered], 'all');
-  await chat.deletions.flush();
+  await chat.deletions.flushMessageDeletions();
   expect(deletionsOf(started, queued)).toHaveLength(1);
   // A copy from elsewhere, as an import brings it, changes nothing.
   await chat.serial(() => chat.commit([queued]));

@@ -40,7 +40,7 @@ export class ConversationDeletions {
   }
 
   /** Carries out all that is left to do. */
-  async flush(): Promise<void> {
+  async flushMessageDeletions(): Promise<void> {
     const { chat, unfinished } = this;
     if (chat.closed || !chat.server) return;
     const steps = [() => this.wipe(), () => unfinished.workOff(key => this.finish(key))];
@@ -48,7 +48,7 @@ export class ConversationDeletions {
   }
 
   /** Removes what is stored of a message that was deleted for both sides. */
-  clean(message: MessageContent): Promise<void> {
+  cleanMessageDeletion(message: MessageContent): Promise<void> {
     const { chat, departures } = this;
     const { id } = message;
     return this.runs(`clean ${id}`, async () => {
@@ -88,7 +88,7 @@ export class ConversationDeletions {
     if (revoked && sent && cleaned) return true;
     if (await isLegacyRecoveryCancelled(chat.identity.publicKey, key)) return true;
     const clean = async () => {
-      if (!cleaned) await this.clean({ id, from: 'me', attachment: true, voice: true });
+      if (!cleaned) await this.cleanMessageDeletion({ id, from: 'me', attachment: true, voice: true });
     };
     const tell = async () => {
       if (!revoked) {

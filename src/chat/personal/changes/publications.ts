@@ -61,7 +61,7 @@ export class Publications {
   publish(id: string): Promise<void> {
     const attempt = this.specialWire.then(() => {
       this.specialRetryAt = Date.now() + RETRY_MS;
-      return this.chat.outbox.send(id);
+      return this.chat.outbox.transmitMessage(id);
     });
     this.specialWire = attempt.catch(() => {});
     return attempt;

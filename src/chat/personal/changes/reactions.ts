@@ -50,11 +50,11 @@ export class OwnReactions {
       endPreview();
       chat.publishMessages();
     }
-    await this.flush();
+    await this.flushReactions();
   }
 
   /** Tells the peer of those that are new. */
-  async flush(): Promise<void> {
+  async flushReactions(): Promise<void> {
     const { chat } = this;
     if (chat.closed || !chat.server || !chat.pendingWork().reactions.length || !(await canConfirm(chat))) return;
     const waiting = () => (chat.closed ? [] : chat.pendingWork().reactions);

@@ -36,7 +36,7 @@ test('every read message is told of once, and one refused receipt holds back no 
   };
   await expect(chat.markRead([...ids, text(300).id])).rejects.toThrow('Not now');
   server.refuses = () => {};
-  await chat.reads.flush();
+  await chat.reads.flushReadReceipts();
   await chat.markRead(ids);
 
   const receipts = received().map(({ data }) => data as { [list: string]: string[] });
@@ -66,7 +66,7 @@ test.each(['killed', 'one failure'] as const)(
         await chat.react(message, '❤️');
       },
       async ({ chat, shown, received }) => {
-        await chat.reactions.flush();
+        await chat.reactions.flushReactions();
         const own = shown.messages[0]!.reactions?.me;
         const latest = received()
           .sort((one, other) => one.time - other.time)

@@ -25,11 +25,11 @@ export class ConversationReads {
       const news = seen.filter(message => !message.deleted && !message.readAt);
       if (news.length) await chat.commit(news.map(message => ({ ...message, readAt, readReceiptSent: false })));
     });
-    await this.flush();
+    await this.flushReadReceipts();
   }
 
   /** Tells the peer of all that was read. */
-  async flush(): Promise<void> {
+  async flushReadReceipts(): Promise<void> {
     const { chat } = this;
     if (chat.closed || !chat.server || !chat.pendingWork().reads.length || !(await canConfirm(chat))) return;
     await this.runs('', () => tryAll(unsentReads(chat), reads => sendReceipt(chat, reads)));

@@ -28,7 +28,7 @@ test('in a secure chat a deletion for both leaves by the secure road, also after
   chat.close();
 
   const { chat: next, received } = await startChat(server);
-  await next.deletions.flush();
+  await next.deletions.flushMessageDeletions();
   const deletion = { data: { messageDeletion: { v: 1, ids: [text(1).id] } } };
   expect(relay.sent).toMatchObject([{ message: deletion }]);
   expect(received()).toEqual([]);

@@ -64,7 +64,7 @@ test('of a status that the friend has deleted nothing stays', async () => {
   await chat.serial(() => chat.commit([message]));
   const deletion = { messageId: idOf(5), storyDeletion: message.statusStory };
   await receivePacket(chat, friend.packet(identity.publicKey, 'receipt', deletion, idOf(5)));
-  await chat.deletions.flush();
+  await chat.deletions.flushMessageDeletions();
   expect(held(chat)).toEqual([]);
   expect([...device.blobs.values()].some(Boolean)).toBe(false);
 });

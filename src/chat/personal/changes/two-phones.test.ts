@@ -30,7 +30,7 @@ test('what one changes while the phone of the other is off holds there too', asy
   await chat.deleteMessages([one!, three!], 'all');
   await chat.sendText('Four');
   await chat.deleteMessages([chat.messages.at(-1)!]);
-  await chat.deletions.flush();
+  await chat.deletions.flushMessageDeletions();
 
   const borisAgain = await startPhone('Boris', server, left);
   await vi.waitFor(async () => {

@@ -107,7 +107,7 @@ export class Conversation implements OpenChat {
       return message !== undefined && awaitsOrdinarySending(message);
     },
     changed: () => this.publishMessages(),
-    flush: () => this.outbox.sendDue(),
+    flush: () => this.outbox.flushOutbox(),
   });
   readonly outbox: Outbox = new Outbox(this);
   readonly places = new OutgoingPlaces(this, this.departures, this.outbox);
@@ -122,7 +122,7 @@ export class Conversation implements OpenChat {
   );
   readonly secureFiles = new SecureFiles(this, this.receipts);
   readonly incomingFiles = new IncomingFiles(this, this.receipts, card => {
-    if (card.secureMedia && !card.deleted) return this.secureFiles.fetch(card);
+    if (card.secureMedia && !card.deleted) return this.secureFiles.finishSecureAttachment(card);
     return card.mediaV2 && this.incomingVideos.retry(card.id);
   });
   readonly incomingVideos = new IncomingVideos(this, this.receipts);
@@ -212,7 +212,7 @@ export class Conversation implements OpenChat {
   }
 
   reserveOutgoing(lane: SendLane = 'media', begun?: Partial<BegunMessage>): OutgoingIntent {
-    return this.places.take(lane, begun);
+    return this.places.reserveOutgoingLane(lane, begun);
   }
 
   sendText(...message: Parameters<OpenChat['sendText']>): Promise<void> {

@@ -27,7 +27,7 @@ export const lifecycleOperations = {
     }
     if (this.closed || this.server) return client.close();
     this.server = client;
-    this.incomingFiles.start();
+    this.incomingFiles.resumePendingAttachments();
     this.incomingVideos.mediaReceiverReady();
     this.outgoingVideos.finishDeliveredVideos();
     this.outgoingVideos.finishReplacements().catch(() => {});
@@ -38,17 +38,17 @@ export const lifecycleOperations = {
 
   /** Sends what waits of all kinds, and goes on with files that are to be fetched. What fails is tried again the next time. */
   async flush(this: Conversation): Promise<void> {
-    this.outbox.sendDue();
+    this.outbox.flushOutbox();
     this.secureFiles.start();
     const { reads, reactions, receipts, locations, publications, deletions } = this;
     await Promise.all([
-      reads.flush(),
-      reactions.flush(),
-      receipts.flush(),
+      reads.flushReadReceipts(),
+      reactions.flushReactions(),
+      receipts.flushSecureReceipts(),
       locations.flushLocations(),
       publications.purgeExpiredStories(),
       publications.flushSpecialMessages(),
-      deletions.flush(),
+      deletions.flushMessageDeletions(),
     ]);
   },
 

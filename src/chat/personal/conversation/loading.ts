@@ -19,7 +19,7 @@ export const loadingOperations = {
   async load(this: Conversation): Promise<void> {
     await this.serial(() => loadMessages(this));
     const unsaved = await this.unsavedTexts.read();
-    if (unsaved !== null) await this.unsavedTexts.restore(unsaved, await readDeletedNames(this));
+    if (unsaved !== null) await this.unsavedTexts.restoreComposerText(unsaved, await readDeletedNames(this));
     this.assertOpen();
     this.publishMessages();
 
@@ -30,7 +30,7 @@ export const loadingOperations = {
       published: (id, _sequence, guard) => publishedSecure(this, id, guard),
       failed: (failure, guard) => failedSecure(this, failure, guard),
     });
-    this.receipts.flush().catch(() => {});
+    this.receipts.flushSecureReceipts().catch(() => {});
   },
 };
 

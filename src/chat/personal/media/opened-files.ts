@@ -48,7 +48,7 @@ export async function attachmentData(
     if (isComing && isMissingFile(error)) throw new Error('Файл ещё загружается.');
     // Whoever has stopped looking needs nothing from the server, nor does a file that lacks only the room to be shown.
     if (signal?.aborted || isDiskFull(error) || !stored?.secureMedia || stored.deleted) throw error;
-    await chat.secureFiles.fetch(stored);
+    await chat.secureFiles.finishSecureAttachment(stored);
     return load();
   }
 }

@@ -91,7 +91,7 @@ export const blockedContactsOperations = {
   applyBlocklist(this: Messenger, keys: readonly string[]): void {
     if (keys.some(peer => this.calls.isWith(peer))) throw new Error('Сначала завершите текущий звонок.');
     const isNew = this.replaceBlocklist(new Set(keys));
-    const dropped = keys.filter(peer => this.removal.closeChat(peer));
+    const dropped = keys.filter(peer => this.removal.removePeerState(peer));
     if (!isNew && dropped.length === 0) return;
     this.emit();
     this.wake();

@@ -27,7 +27,7 @@ const ORDINARY_ENDS = [CALL_ENDED, CALL_ENDED_BY_PEER, CALL_DECLINED, CALL_ANSWE
 /** Takes the call part of a chat from its conversation. */
 export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): void {
   const { publicKey: peer, name } = dialog.contact;
-  const session = hub.calls.currentName;
+  const session = hub.calls.activeReceptionSession;
   const before = dialog.call;
   dialog.call = call;
   if (call.phase === 'ended' && isStartCallFailure(call.reason)) hub.callLog.noteFailure(dialog);
@@ -45,7 +45,7 @@ export function changeCall(hub: Messenger, dialog: Dialog, call: CallState): voi
   }
   if (call.voice && call.phase === 'active' && before.phase !== 'active') followTalk(hub, dialog, call.session);
   // The server learns at once whether this device is busy.
-  if (hub.calls.currentName !== session) hub.timetable.askForPresence();
+  if (hub.calls.activeReceptionSession !== session) hub.timetable.askForPresence();
   hub.emit();
 }
 
@@ -66,7 +66,7 @@ function endCall(hub: Messenger, dialog: Dialog, before: CallState, call: CallSt
   if (hasBrokenOff(call) || hasNotBegun) hub.toast.say(reason);
   // The phone's call service tells the server of the calls that it ends.
   if (!hub.calls.isEndedByService(session)) hub.api?.releaseCall(session, hub.instance).catch(() => {});
-  if (before.voice && isMissedCall(hub.callLog.add(callLine(dialog, call)))) {
+  if (before.voice && isMissedCall(hub.callLog.recordCallLog(callLine(dialog, call)))) {
     hub.toast.say(MISSED_NOTICE + name);
     hub.sound('missed', () => dialog.contact.notificationSound);
   }
@@ -80,7 +80,16 @@ export function recordMissedCall(hub: Messenger, dialog: Dialog, session: string
   const { publicKey: peer, name } = dialog.contact;
   // A time ahead would count as unseen whatever the user opens.
   const known = Math.min(time, sharedTime());
-  hub.callLog.add({ id: session, peer, name, time: known, incoming: true, video, reason: CALL_MISSED, duration: 0 });
+  hub.callLog.recordCallLog({
+    id: session,
+    peer,
+    name,
+    time: known,
+    incoming: true,
+    video,
+    reason: CALL_MISSED,
+    duration: 0,
+  });
   hub.toast.say(MISSED_NOTICE + name);
   hub.saveLocal().catch(() => {});
   hub.emit();

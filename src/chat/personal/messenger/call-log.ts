@@ -38,7 +38,7 @@ export class CallLog {
   }
 
   /** Gives what the list says of the call now. */
-  add(entry: CallLogEntry): CallLogEntry {
+  recordCallLog(entry: CallLogEntry): CallLogEntry {
     const others = this.list.filter(known => !isSameCall(known, entry));
     const known = this.list.find(other => isSameCall(other, entry));
     const listed = known ? merge(known, entry) : entry;
@@ -52,7 +52,7 @@ export class CallLog {
   }
 
   /** Does save and report it. What could not be deleted on the disk comes back. */
-  async delete(entries: readonly CallLogEntry[]): Promise<void> {
+  async deleteCallLogs(entries: readonly CallLogEntry[]): Promise<void> {
     const { hub } = this;
     const { identity } = hub;
     if (hub.closed || !identity) return;

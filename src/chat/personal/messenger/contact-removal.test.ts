@@ -48,7 +48,7 @@ test.each([
 ])('the calls to somebody known from a card alone: %s', async (_, revision, isKept) => {
   const hub = await startedHub();
   const { close, closeAndWait, dialog, peer } = addDialog(hub, revision === 1 ? 'c' : 'd');
-  hub.callLog.add(callLine(dialog, { ...dialog.call, session: idOf(1) }));
+  hub.callLog.recordCallLog(callLine(dialog, { ...dialog.call, session: idOf(1) }));
   await setPairState(hub.publicKey!, peer, { epoch, active: true, cleaned: true, revision });
   expect(hub.dialogs.size).toBe(0);
   expect(isKept ? close : closeAndWait).toHaveBeenCalledOnce();
@@ -65,7 +65,7 @@ test('whoever was removed or blocked no longer stands in notices', async () => {
   for (const peer of [removed, blocked, other]) {
     await notifyNativeMessage({ id: peer!, owner: hub.publicKey!, peer: peer!, body: 'Hello' });
   }
-  await hub.removal.drop(removed!);
+  await hub.removal.dropRemovedPeer(removed!);
   hub.applyBlocklist([blocked!]);
   await vi.waitFor(() => expect([...notices.drawer.keys()]).toEqual([other]));
 });
@@ -96,7 +96,7 @@ test('a deletion that failed is the same deletion when it is tried again', async
   // Of a lost reply the device hears in the list of removals. Whoever is met anew after that can be deleted anew.
   removeContact.mockRejectedValueOnce(new Error('No network'));
   await expect(hub.removal.deleteContact(dialog.contact)).rejects.toThrow('No network');
-  await hub.removal.drop(peer);
+  await hub.removal.dropRemovedPeer(peer);
   await hub.removal.deleteContact(dialog.contact);
   const [lost, anew] = removeContact.mock.calls.slice(2).map(([, id]) => id);
   expect(anew).not.toBe(lost);
@@ -109,7 +109,7 @@ test('a test contact is deleted without a server, and nobody during a call', asy
   await storeContacts(await getIdentity(), [dialog.contact]);
   hub.calls.enter(peer);
   await expect(hub.removal.deleteContact(dialog.contact)).rejects.toThrow('Сначала завершите текущий звонок.');
-  expect(() => hub.removal.closeChat(peer)).toThrow('Сначала завершите текущий звонок.');
+  expect(() => hub.removal.removePeerState(peer)).toThrow('Сначала завершите текущий звонок.');
   hub.calls.leave(peer);
   await hub.removal.deleteContact(dialog.contact);
   expect(await listContacts()).toEqual([]);
@@ -120,8 +120,8 @@ test('closing the chat of a contact who stays keeps what is recorded of them', a
   const hub = await startedHub();
   const { close, peer } = addDialog(hub, 'a');
   hub.seen.noteRead(peer, 1);
-  expect(hub.removal.closeChat(peer)).toBe(true);
-  expect(hub.removal.closeChat(peer)).toBe(false);
+  expect(hub.removal.removePeerState(peer)).toBe(true);
+  expect(hub.removal.removePeerState(peer)).toBe(false);
   expect(close).toHaveBeenCalled();
   expect(hub.seen.readAt(peer)).toBe(1);
 });

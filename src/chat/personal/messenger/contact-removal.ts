@@ -77,7 +77,7 @@ export class ContactRemoval {
     try {
       const removal = await api.removeContact(peer, request);
       if (hasEndedNothing(removal)) await this.removeHere(peer);
-      else await reconcileContactRemovals([removal], removed => this.drop(removed));
+      else await reconcileContactRemovals([removal], removed => this.dropRemovedPeer(removed));
     } finally {
       this.deleting.delete(peer);
     }
@@ -89,7 +89,7 @@ export class ContactRemoval {
    * Lets go at once of all that the hub holds of a removed contact. Resolves when the chat's running work has ended too,
    * so that none of it writes once the contact's data is being deleted.
    */
-  drop(peer: string): Promise<void> {
+  dropRemovedPeer(peer: string): Promise<void> {
     const running = this.dropped.get(peer);
     if (running !== undefined) return running;
     const { hub } = this;
@@ -120,21 +120,21 @@ export class ContactRemoval {
       } catch {
         const state = pairState(owner, peer);
         const isNewlyMet = pairEpoch === undefined && state !== undefined && isFirstPairing(state);
-        if (!isNewlyMet) this.drop(peer).catch(() => {});
-        else if (hub.calls.active !== peer && this.closeChat(peer)) hub.emit();
+        if (!isNewlyMet) this.dropRemovedPeer(peer).catch(() => {});
+        else if (hub.calls.active !== peer && this.removePeerState(peer)) hub.emit();
       }
     }
     hub.wake();
   }
 
   /** Closes the chat of a contact who stays, with the marks and calls that are recorded. Whether there was anything. */
-  closeChat(peer: string): boolean {
+  removePeerState(peer: string): boolean {
     if (this.hub.calls.active === peer) throw new Error(CALL_FIRST);
     return this.letGo(peer);
   }
 
   private async removeHere(peer: string): Promise<void> {
-    await this.drop(peer);
+    await this.dropRemovedPeer(peer);
     await removeContact(peer);
   }
 

@@ -64,7 +64,7 @@ test('after the clock was ahead and is right again, news count as before', async
   hub.seen.load(seen);
   hooks.messages([message(1), message(2, { voice: {} as ChatMessage['voice'] })]);
   hooks.missed(idOf(3), Date.now());
-  expect(hub.alerts.of(peer)).toEqual({ text: 1, voice: 1, missed: 1 });
+  expect(hub.alerts.homeAlerts(peer)).toEqual({ text: 1, voice: 1, missed: 1 });
 });
 
 test('nobody is told of a history that was just loaded, nor of a chat before their eyes', async () => {
@@ -147,7 +147,7 @@ test('a contact who is removed just as they call leaves the device free for othe
   const api = { claimCall: async () => ({ ok: true }), releaseCall: vi.fn(async () => {}) };
   Object.assign(hub, { api });
   const late = hooks.reserveIncoming(offer);
-  await hub.removal.drop(peer);
+  await hub.removal.dropRemovedPeer(peer);
   expect([await late, hub.calls.isCalling]).toEqual(['elsewhere', false]);
   expect(api.releaseCall).toHaveBeenCalledWith(idOf(1), hub.instance);
   expect(await other.conversation.hooks.reserveIncoming(offer)).toBe('ok');

@@ -62,7 +62,7 @@ test.each<[what: string, message: ChatMessage, text: number, voice: number]>([
   const { peer } = addDialog(hub, 'a', { initialized: true, messages: [message] });
   hub.seen.load({ ...hub.seen.record(), homePeerSeenAt: new Map([[peer, 50]]) });
   hub.seen.noteRead(peer, 100);
-  expect(hub.alerts.of(peer)).toEqual({ text: texts, voice: voices, missed: 0 });
+  expect(hub.alerts.homeAlerts(peer)).toEqual({ text: texts, voice: voices, missed: 0 });
 });
 
 test('a live location counts as long as it is shown, and what was written with it until it is read', async () => {
@@ -75,7 +75,7 @@ test('a live location counts as long as it is shown, and what was written with i
   hub.seen.noteRead(peer, 1);
   const counts = [0, 24 * MINUTE, MINUTE].map(later => {
     vi.setSystemTime(Date.now() + later);
-    return hub.alerts.of(peer).text;
+    return hub.alerts.homeAlerts(peer).text;
   });
   expect(counts).toEqual([2, 2, 1]);
 });
@@ -90,7 +90,7 @@ test('the steps of a surprise do not count, its start does', async () => {
   const replyTo = { ...root, text: start.text.slice(0, 500) };
   dialog.messages = [start, news(2, { text: encodeExperiment(claim), replyTo })];
   hub.seen.noteRead(peer, 0);
-  expect(hub.alerts.of(peer).text).toBe(1);
+  expect(hub.alerts.homeAlerts(peer).text).toBe(1);
 });
 
 test('what was seen stays seen, for one contact or for all', async () => {
@@ -98,33 +98,34 @@ test('what was seen stays seen, for one contact or for all', async () => {
   const hub = await startHub();
   const chats = ['a', 'b'].map(letter => addDialog(hub, letter, { initialized: true, messages: [news(90)] }));
   const [anna, boris] = chats.map(({ peer }) => peer) as [string, string];
-  for (const peer of [boris, anna]) hub.callLog.add(missedCall(peer, 95));
+  for (const peer of [boris, anna]) hub.callLog.recordCallLog(missedCall(peer, 95));
   for (const peer of [anna, boris]) {
     hub.seen.noteRead(peer, 1);
     expect(hub.alerts.rememberHomeMessageAlerts(peer)).toBe(true);
     expect(hub.alerts.rememberHomeMessageAlerts(peer)).toBe(false);
   }
-  const counts = () => [anna, boris].map(peer => hub.alerts.of(peer)).map(({ text: texts, missed }) => [texts, missed]);
+  const counts = () =>
+    [anna, boris].map(peer => hub.alerts.homeAlerts(peer)).map(({ text: texts, missed }) => [texts, missed]);
   expect(counts()).toEqual([
     [1, 1],
     [1, 1],
   ]);
-  hub.alerts.dismiss(anna);
+  hub.alerts.dismissHomeAlerts(anna);
   expect(counts()).toEqual([
     [0, 0],
     [1, 1],
   ]);
-  hub.alerts.dismissCalls();
+  hub.alerts.dismissHomeCallAlerts();
   expect(counts()).toEqual([
     [0, 0],
     [1, 0],
   ]);
-  hub.alerts.dismiss();
+  hub.alerts.dismissHomeAlerts();
   expect(counts()).toEqual([
     [0, 0],
     [0, 0],
   ]);
-  hub.callLog.add(missedCall(anna, 101));
+  hub.callLog.recordCallLog(missedCall(anna, 101));
   expect(counts()).toEqual([
     [0, 1],
     [0, 0],
@@ -141,13 +142,13 @@ test('before its chat is loaded a contact shows what was counted last, in the sa
   await setPairState(me.publicKey, peer, { epoch, active: true, cleaned: true });
   const homeMessageAlerts = new Map([[peer, { text: 2, voice: 1, epoch }]]);
   hub.alerts.load({ homeMessageAlerts });
-  hub.callLog.add(missedCall(peer, 5));
-  expect(hub.alerts.of(peer)).toEqual({ text: 2, voice: 1, missed: 1 });
+  hub.callLog.recordCallLog(missedCall(peer, 5));
+  expect(hub.alerts.homeAlerts(peer)).toEqual({ text: 2, voice: 1, missed: 1 });
   hub.blocked = new Set([peer]);
-  expect(hub.alerts.of(peer)).toEqual({ text: 0, voice: 0, missed: 1 });
+  expect(hub.alerts.homeAlerts(peer)).toEqual({ text: 0, voice: 0, missed: 1 });
   hub.blocked = new Set();
   dialog.contact = person('e', { pairEpoch: 'f'.repeat(32) });
-  expect(hub.alerts.of(peer)).toMatchObject({ text: 0, voice: 0 });
+  expect(hub.alerts.homeAlerts(peer)).toMatchObject({ text: 0, voice: 0 });
 });
 
 test('without a server the news is counted from the disk, and a history that can not be read is tried again', async () => {
@@ -175,14 +176,14 @@ test('without a server the news is counted from the disk, and a history that can
   hub.server = 'offline';
   await hub.offlineAlerts.restoreOfflineHomeAlerts();
   expect([...hub.alerts.record().homeMessageAlerts]).toEqual([[anna, { text: 1, voice: 1, epoch }]]);
-  expect(hub.alerts.of(anna)).toEqual({ text: 1, voice: 1, missed: 0 });
+  expect(hub.alerts.homeAlerts(anna)).toEqual({ text: 1, voice: 1, missed: 0 });
 
   device.disk.delete(keyOf(boris));
   await store(boris);
   await hub.offlineAlerts.restoreOfflineHomeAlerts();
-  expect(hub.alerts.of(boris).text).toBe(0);
+  expect(hub.alerts.homeAlerts(boris).text).toBe(0);
   vi.useFakeTimers({ now: Date.now() + MINUTE, toFake: ['Date'] });
   await hub.offlineAlerts.restoreOfflineHomeAlerts();
-  expect(hub.alerts.of(boris)).toEqual({ text: 1, voice: 1, missed: 0 });
+  expect(hub.alerts.homeAlerts(boris)).toEqual({ text: 1, voice: 1, missed: 0 });
   expect([...(await startHub()).alerts.record().homeMessageAlerts.keys()]).toEqual([anna, boris]);
 });

@@ -73,12 +73,12 @@ export class HomeAlerts {
     };
   }
 
-  of(peer: string): HomeAlertCounts {
+  homeAlerts(peer: string): HomeAlertCounts {
     const { text, voice } = this.unseenMessages(peer);
-    return { text, voice, missed: this.missedCalls(peer) };
+    return { text, voice, missed: this.missedHomeCalls(peer) };
   }
 
-  missedCalls(peer: string): number {
+  missedHomeCalls(peer: string): number {
     const seenAt = sharedTime(this.hub.seen.callsSeenAt(peer));
     return this.hub.callLog.entries.filter(
       call => call.peer === peer && call.time > seenAt && call.incoming && isMissedCall(call),
@@ -109,7 +109,7 @@ export class HomeAlerts {
   }
 
   /** The user has seen what came from a contact, or from everybody. */
-  dismiss(peer?: string): void {
+  dismissHomeAlerts(peer?: string): void {
     const { identity, seen } = this.hub;
     if (identity) markSocialHomeSeen(identity, peer).catch(() => {});
     seen.noteSeen(peer);
@@ -121,7 +121,7 @@ export class HomeAlerts {
   }
 
   /** The list of calls is on screen: its missed calls are no news any more. */
-  dismissCalls(): void {
+  dismissHomeCallAlerts(): void {
     this.hub.seen.noteCallsSeen();
     this.saveAndShow();
   }

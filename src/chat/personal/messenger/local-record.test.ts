@@ -60,7 +60,7 @@ test('a record that cannot be opened is not overwritten', async () => {
   device.disk.set(`roda.calls.v1:${publicKey}`, 'damaged');
   const hub = idleHub();
   await expect(hub.start()).rejects.toThrow();
-  hub.alerts.dismissCalls();
+  hub.alerts.dismissHomeCallAlerts();
   await hub.saveLocal();
   expect(device.disk.get(`roda.calls.v1:${publicKey}`)).toBe('damaged');
 });
@@ -112,9 +112,9 @@ test('whoever opens a chat right after the start keeps the calls with that perso
   const peer = 'd'.repeat(64);
   device.disk.set(pairStateKey(publicKey, peer), JSON.stringify({ epoch, active: true, cleaned: true }));
   const hub = await startedHub();
-  hub.callLog.add(call('1', { peer }));
+  hub.callLog.recordCallLog(call('1', { peer }));
   const messages = loadLocalChatMessages(peer);
-  hub.alerts.dismiss(peer);
+  hub.alerts.dismissHomeAlerts(peer);
   await messages;
   await hub.savedRecord.writes;
   expect((await startedHub()).callLog.entries).toHaveLength(1);

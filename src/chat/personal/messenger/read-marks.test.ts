@@ -31,7 +31,7 @@ test('a chat counts as read only where somebody can see its messages', async () 
   appState.change('active');
   hub.toast.say('Новое сообщение: a', peer);
   hub.markRead(peer);
-  expect([dialog.unread, hub.alerts.of(peer).text, hub.toast.text]).toEqual([0, 0, '']);
+  expect([dialog.unread, hub.alerts.homeAlerts(peer).text, hub.toast.text]).toEqual([0, 0, '']);
   expect(hub.isForegroundChat(peer)).toBe(true);
   hub.markRead();
   expect(hub.isForegroundChat(peer)).toBe(false);
@@ -43,5 +43,5 @@ test('a message that came while the clock was ahead is read like the others', as
   const { dialog, peer } = addDialog(hub, 'a', { messages: [message(ahead)], unread: 1, initialized: true });
   hub.seen.noteRead(peer, 0);
   hub.markRead(peer);
-  expect([hub.seen.readAt(peer), dialog.unread, hub.alerts.of(peer).text]).toEqual([ahead, 0, 0]);
+  expect([hub.seen.readAt(peer), dialog.unread, hub.alerts.homeAlerts(peer).text]).toEqual([ahead, 0, 0]);
 });

@@ -20,7 +20,7 @@ export const readMarksOperations = {
     if (peer === undefined || !dialog?.initialized || !messagePresenceVisible()) return;
     clearNativePeerNotifications(peer);
     if (this.toast.messagePeer === peer) this.dismissToast();
-    const { text, voice } = this.alerts.of(peer);
+    const { text, voice } = this.alerts.homeAlerts(peer);
     const hadUnread = dialog.unread > 0 || text > 0 || voice > 0;
     // The phone's clock may have been ahead when a message came.
     this.seen.noteRead(peer, Math.max(Date.now(), latestReceipt(dialog.messages)));

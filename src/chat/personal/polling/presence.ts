@@ -57,7 +57,7 @@ export const presenceOperations = {
 /** What the server is told of this device, besides the chat on screen. */
 function presenceSignature(hub: Messenger): string {
   const peers = [...hub.dialogs.values()].map(({ contact }) => [contact.publicKey, contact.mode]);
-  return JSON.stringify([peers, messagePresenceVisible(), hub.calls.currentName]);
+  return JSON.stringify([peers, messagePresenceVisible(), hub.calls.activeReceptionSession]);
 }
 
 function beginPresence(

@@ -41,7 +41,7 @@ export const receptionSnapshotOperations = {
       privacyRevision: timetable.privacyRevision,
       started,
       deadline: Math.min(started + FRESH_MS, wake?.deadline ?? Number.POSITIVE_INFINITY),
-      session: this.calls.currentName,
+      session: this.calls.activeReceptionSession,
       isWanted: () => wake?.isCurrent?.() !== false,
       begun: this.privacyApplied,
       reads: readAhead(api, this.inboxPace).then(reads => {
@@ -65,7 +65,7 @@ export const receptionSnapshotOperations = {
     return (
       !this.closed &&
       this.timetable.privacyRevision === privacyRevision &&
-      this.calls.currentName === session &&
+      this.calls.activeReceptionSession === session &&
       isWanted() &&
       isApplied('removals') &&
       isApplied('blocks')

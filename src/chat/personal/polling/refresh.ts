@@ -125,7 +125,7 @@ async function readLists(api: ServerClient): Promise<PrivacyLists> {
 /** What is left of ended pairings is deleted before anybody can write to a new one. */
 async function applyRemovals(hub: Messenger, { removals }: PrivacyLists, marks: PrivacyMarks): Promise<void> {
   if (isApplied(hub, 'removals', marks)) return;
-  await traced('reconcile', () => reconcileContactRemovals(removals.items, peer => hub.removal.drop(peer)));
+  await traced('reconcile', () => reconcileContactRemovals(removals.items, peer => hub.removal.dropRemovedPeer(peer)));
   hub.privacyApplied = { ...hub.privacyApplied, removals: marks.removals };
 }
 
@@ -146,7 +146,7 @@ async function applyBlocks(hub: Messenger, { blocks }: PrivacyLists, marks: Priv
     if (dialog && liveCall(dialog.call)) await dialog.conversation.calls.hangup('Общение завершено').catch(() => {});
     if (dialog?.initialized) await dialog.conversation.locations.stopAll().catch(() => {});
     if (hub.closed || hub.blocked !== blocked) throw new ReceptionSuperseded();
-    if (hub.calls.active !== peer && hub.removal.closeChat(peer)) hasNews = true;
+    if (hub.calls.active !== peer && hub.removal.removePeerState(peer)) hasNews = true;
   }
   return hasNews;
 }
@@ -187,7 +187,7 @@ function keepDialogs(hub: Messenger, contacts: readonly Contact[]): boolean {
   for (const [peer, dialog] of hub.dialogs) {
     // A call goes on until it is ended.
     if (isServed(dialog) || liveCall(dialog.call) || hub.calls.active === peer) continue;
-    hub.removal.closeChat(peer);
+    hub.removal.removePeerState(peer);
     hasChanged = true;
   }
   for (const [peer, contact] of kept) {

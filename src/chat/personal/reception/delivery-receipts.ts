@@ -29,7 +29,7 @@ export class DeliveryReceipts {
   ) {}
 
   /** For a chat message, which the user may have before their eyes: then it is read. */
-  async confirmMessage(packet: PeerPacket, isSecure: boolean): Promise<void> {
+  async receivedChatReceipt(packet: PeerPacket, isSecure: boolean): Promise<void> {
     const { chat } = this;
     const message = findMessage(chat.messages, { id: packet.id, from: 'peer' });
     const isText = packet.type === 'text' && message && !message.deleted && !message.profileCover;
@@ -40,7 +40,7 @@ export class DeliveryReceipts {
       if (!isSecure && !SECURE_MESSAGING_REQUIRED) await read;
       else read.catch(() => {});
     } else {
-      await this.confirm(packet.id, message?.readAt !== undefined, isSecure);
+      await this.receivedReceipt(packet.id, message?.readAt !== undefined, isSecure);
     }
   }
 
@@ -49,18 +49,18 @@ export class DeliveryReceipts {
    * must become secure first. One that can't be kept is given up: its message is stored, and would hold back all others if it came
    * again.
    */
-  async confirm(messageId: string, isRead: boolean, isSecure: boolean): Promise<void> {
+  async receivedReceipt(messageId: string, isRead: boolean, isSecure: boolean): Promise<void> {
     const { chat } = this;
     const receipt = chat.packet('receipt', { messageId, ...(isRead && { status: 'read' }) });
     if (!isSecure && !SECURE_MESSAGING_REQUIRED) return chat.transmit(receipt);
     const isSame = ({ data }: UnknownRecord) => isRecord(data) && data.messageId === messageId;
     await heldReceipts.add(chat, receipt, isSame).catch(() => {});
     this.mayHold = true;
-    this.flush().catch(() => {});
+    this.flushSecureReceipts().catch(() => {});
   }
 
   /** Sends the held ones, once they can leave. */
-  async flush(): Promise<void> {
+  async flushSecureReceipts(): Promise<void> {
     const { chat } = this;
     if (!chat.server || !this.mayHold) return;
     this.mayHold = (await heldReceipts.read(chat)).length > 0;

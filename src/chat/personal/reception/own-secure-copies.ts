@@ -81,7 +81,7 @@ async function archiveMessage(
     await chat.commit([{ ...held, ...source, ...(secureMedia && { secureMedia }) }]);
   });
   const stored = findMessage(chat.messages, message);
-  if (stored?.mediaDownload) chat.secureFiles.fetch(stored).catch(() => {});
+  if (stored?.mediaDownload) chat.secureFiles.finishSecureAttachment(stored).catch(() => {});
 }
 
 async function archiveEnvelope(
@@ -110,7 +110,7 @@ async function archiveEnvelope(
   if (voice && !held) await saveVoice(identity, peer, 'me', id, voice);
   await saveSocialLetter(identity, letter);
   if (await isTakenBack()) await removeSocialLetter(identity, letter);
-  else chat.secureFiles.fetchOfLetter(letter).catch(() => {});
+  else chat.secureFiles.finishSecureSocialAttachment(letter).catch(() => {});
 }
 
 function archiveReaction(

@@ -15,7 +15,7 @@ import { timeInChat } from '@/model/messages/arrival-time';
 import { reconcileSupport, reconcileTogether } from '../../letters/reconcile';
 import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
-import { downloadFile } from '../media/incoming/file-download';
+import { receiveFile } from '../media/incoming/file-download';
 import { parseFileStatus } from '../media/incoming/progressive-read';
 import type { SecureSource } from './receive-packet';
 import { asContent, RefusedContentError } from './refused-content';
@@ -55,8 +55,8 @@ export async function receiveEnvelope(
   const stored = await findSocialLetter(chat.identity, letter);
   if (stored && !chat.closed) chat.hooks.socialReceived(stored);
   // The sender of a secure one hears of it once its file is here.
-  if (source && stored?.secureMedia) chat.secureFiles.fetchOfLetter(stored).catch(() => {});
-  else await chat.receipts.confirm(id, false, source !== undefined);
+  if (source && stored?.secureMedia) chat.secureFiles.finishSecureSocialAttachment(stored).catch(() => {});
+  else await chat.receipts.receivedReceipt(id, false, source !== undefined);
   return true;
 }
 
@@ -78,7 +78,7 @@ async function storeLetter(
   if (received.length >= MOST_FROM_ONE) throw new RefusedContentError('Достигнут лимит: 500 конвертов.');
   if (attachment && !letter.secureRoom) {
     const takesBatches = attachment.parts > 1 && (await givesPairs(chat, id, attachment));
-    await downloadFile(chat, packet, attachment, { takesBatches, isKeptClosed: true });
+    await receiveFile(chat, packet, attachment, { takesBatches, isKeptClosed: true });
   }
   await chat.serial(async () => {
     if (voice) await saveVoice(identity, peer, 'peer', id, voice);
@@ -119,6 +119,6 @@ async function isEnvelopeLive(
   await removeAttachment(identity, peer, 'peer', id);
   await removeVoice(identity, peer, 'peer', id);
   // The user has removed it before its sender heard that it had come.
-  if (!state.revoked) await chat.receipts.confirm(id, false, isSecure);
+  if (!state.revoked) await chat.receipts.receivedReceipt(id, false, isSecure);
   return false;
 }

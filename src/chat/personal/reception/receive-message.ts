@@ -12,7 +12,7 @@ import { keyValueStore } from '@/platform/key-value-store';
 import { randomBytes } from '@/platform/random';
 import type { ChatCore } from '../conversation/chat-core';
 import type { Conversation } from '../conversation/conversation';
-import { downloadFile } from '../media/incoming/file-download';
+import { receiveFile } from '../media/incoming/file-download';
 import { pendingAttachmentMeta } from '../media/incoming/incoming-files';
 import type { MessageContent } from './packet-content';
 import type { ReceptionOptions } from './receive-packet';
@@ -26,11 +26,11 @@ export async function receiveMessage(
 ): Promise<boolean> {
   const { attachment, statusStory, profileCover } = content;
   if (attachment && !statusStory && !profileCover) {
-    return chat.incomingFiles.receive(packet, pendingAttachmentMeta(attachment), content);
+    return chat.incomingFiles.receiveProgressiveAttachment(packet, pendingAttachmentMeta(attachment), content);
   }
   if (await isOutdated(chat, content)) {
     await discard(chat, packet.id);
-    await chat.receipts.confirm(packet.id, false, source !== undefined);
+    await chat.receipts.receivedReceipt(packet.id, false, source !== undefined);
     return true;
   }
   if (statusStory) {
@@ -49,7 +49,7 @@ export async function receiveMessage(
   const isNew = await store(chat, packet, message, recording);
   if (isNew && !profileCover) bringToFront(chat);
   if (profileCover) await chat.publications.purgeExpiredStories();
-  if (!skipChatReceipt) await chat.receipts.confirmMessage(packet, source !== undefined);
+  if (!skipChatReceipt) await chat.receipts.receivedChatReceipt(packet, source !== undefined);
   return true;
 }
 
@@ -90,7 +90,7 @@ async function store(
   const { attachment } = message;
   const isWanted = async () => !findMessage(chat.messages, message) && !(await isDeletedHere(chat, message));
   // Not in the chain: a file takes its time, and the chat goes on.
-  if (attachment && (await isWanted())) await downloadFile(chat, packet, attachment);
+  if (attachment && (await isWanted())) await receiveFile(chat, packet, attachment);
   return chat.serial(async () => {
     if (findMessage(chat.messages, message)) return false;
     if (recording && (await isWanted())) await storeRecording(chat, message.id, recording);

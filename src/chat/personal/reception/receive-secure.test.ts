@@ -141,7 +141,10 @@ test('a file is shown at once, fetched after that, and tried again when that fai
   await vi.waitFor(() => expect(find()?.mediaDownload).toBe('failed'));
   expect(received()).toEqual([]);
 
-  await Promise.all([chat.secureFiles.fetch(find()!), chat.secureFiles.fetch(find()!)]);
+  await Promise.all([
+    chat.secureFiles.finishSecureAttachment(find()!),
+    chat.secureFiles.finishSecureAttachment(find()!),
+  ]);
   expect(relay).toHaveBeenCalledTimes(2);
   expect(find()).not.toHaveProperty('mediaDownload');
   expect((await loadAttachment(chat.identity, friend.key, 'peer', idOf(1), attachment)).bytes).toEqual(bytes);
@@ -254,7 +257,7 @@ test('files of a long absence come two at a time: each is held in memory as a wh
   await new Promise(resolve => setTimeout(resolve, 50));
   expect(answers).toHaveLength(2);
   // Many polls pass until all are here: each that joined them would leave something in memory for every file.
-  const joined = vi.spyOn(chat.secureFiles, 'fetch');
+  const joined = vi.spyOn(chat.secureFiles, 'finishSecureAttachment');
   chat.secureFiles.start();
   for (let done = 0; done < 3; done++) {
     await vi.waitFor(() => expect(answers.length).toBeGreaterThan(done));
@@ -331,7 +334,9 @@ test('the sender of a file hears that it is here, wherever the app is killed', a
     if (!isTaken) await secureChatEndpoint(identity.publicKey, chat.secureTarget)!.receive(message);
     isTaken = true;
     chat.secureFiles.start();
-    await Promise.all(chat.pendingWork().secureDownloads.map(waiting => chat.secureFiles.fetch(waiting)));
+    await Promise.all(
+      chat.pendingWork().secureDownloads.map(waiting => chat.secureFiles.finishSecureAttachment(waiting)),
+    );
   };
   const work = (started: Started) => {
     isTaken = false;
@@ -339,7 +344,7 @@ test('the sender of a file hears that it is here, wherever the app is killed', a
   };
   await cutAtEachWrite('killed', friend, work, async started => {
     await take(started);
-    await started.chat.receipts.flush().catch(() => {});
+    await started.chat.receipts.flushSecureReceipts().catch(() => {});
     expect(started.chat.messages[0]).not.toHaveProperty('mediaDownload');
     expect(started.received()).not.toEqual([]);
   });
@@ -377,13 +382,13 @@ test('receipts wait for the server and survive a restart, and polls go on with t
     server.refuses = () => {};
     throw new Error('Offline');
   };
-  await expect(next.chat.receipts.flush()).rejects.toThrow('Offline');
+  await expect(next.chat.receipts.flushSecureReceipts()).rejects.toThrow('Offline');
   for (const sent of [0, 100]) {
     expect(next.received()).toHaveLength(sent);
-    await next.chat.receipts.flush();
+    await next.chat.receipts.flushSecureReceipts();
   }
   expect(next.received().map(({ data }) => data.messageId)).toEqual(next.chat.messages.map(({ id }) => id));
   const read = vi.spyOn(socialLetterStorage, 'get');
-  await next.chat.receipts.flush();
+  await next.chat.receipts.flushSecureReceipts();
   expect(read).not.toHaveBeenCalled();
 });

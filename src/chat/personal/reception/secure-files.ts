@@ -45,7 +45,7 @@ export class SecureFiles {
   ) {}
 
   /** Brings the file of a stored message to this device, and then tells its sender. */
-  async fetch(message: ChatMessage): Promise<void> {
+  async finishSecureAttachment(message: ChatMessage): Promise<void> {
     const { chat } = this;
     const { id, from, attachment, secureMedia } = message;
     if (!attachment || !secureMedia) return;
@@ -57,7 +57,7 @@ export class SecureFiles {
   }
 
   /** The same for a letter. An own one may have been taken back meanwhile. */
-  async fetchOfLetter(letter: SocialLetter): Promise<void> {
+  async finishSecureSocialAttachment(letter: SocialLetter): Promise<void> {
     const { chat } = this;
     const { id, from, attachment, secureMedia } = letter;
     if (!attachment || !secureMedia) return;
@@ -68,7 +68,7 @@ export class SecureFiles {
         () => false,
       );
       if (!isHere) await receiveSecureFile(chat, { id, data: { secureMedia } }, attachment, from);
-      if (from === 'peer') await this.receipts.confirm(id, false, true);
+      if (from === 'peer') await this.receipts.receivedReceipt(id, false, true);
       else if (await envelopeWithdrawalPending(identity, peer, id, true)) await removeSocialLetter(identity, letter);
     });
   }
@@ -78,7 +78,8 @@ export class SecureFiles {
     const { files } = this;
     for (const message of this.chat.pendingWork().secureDownloads) {
       const key = historyKey(message);
-      if (!files.isFetching(key) && files.turnOf(key) <= performance.now()) this.fetch(message).catch(() => {});
+      if (!files.isFetching(key) && files.turnOf(key) <= performance.now())
+        this.finishSecureAttachment(message).catch(() => {});
     }
   }
 
@@ -97,7 +98,7 @@ export class SecureFiles {
       if (from === 'peer') {
         // Before the mark goes: an app that is killed in between comes back to the file, and so to the receipt.
         const isRead = findMessage(chat.messages, message)?.readAt !== undefined;
-        await this.receipts.confirm(id, isRead, true);
+        await this.receipts.receivedReceipt(id, isRead, true);
       }
       await markDownload(chat, message);
     } catch (failure) {
@@ -161,7 +162,7 @@ export async function confirmWithoutFiles(receipts: DeliveryReceipts, messages: 
   for (const message of messages) {
     const { id, from, secureMedia, secureRoom, mediaDownload, readAt } = message;
     if ((from === 'peer' && secureMedia && mediaDownload) || (secureRoom && isAwaited(message))) {
-      await receipts.confirm(id, readAt !== undefined, true);
+      await receipts.receivedReceipt(id, readAt !== undefined, true);
     }
   }
 }

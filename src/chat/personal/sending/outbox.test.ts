@@ -107,7 +107,7 @@ test.each([
     const clock = vi.spyOn(Date, 'now');
     for (const later of [0, Math.min(wait, 1e9)]) {
       clock.mockReturnValue(start + later);
-      chat.outbox.sendDue();
+      chat.outbox.flushOutbox();
       await vi.waitFor(() => expect(chat.outgoingSending(id)).toBe(false));
       expect([later, texts().length]).toEqual([later, later === wait ? 3 : 2]);
     }
@@ -126,7 +126,7 @@ test('that there is still no server is said by the text that waits for it, and n
   await chat.sendText('one').catch(() => {});
   const { id } = shown.messages[0]!;
   chat.departures.pauses.clear();
-  chat.outbox.sendDue();
+  chat.outbox.flushOutbox();
   expect(chat.outgoingSending(id)).toBe(true);
   await vi.waitFor(() => expect(chat.outgoingSending(id)).toBe(false));
   expect(chat.outgoingError(id)).toBe('No server');
@@ -145,7 +145,7 @@ test('what was written without a server leaves after the next start, in its orde
   before.close();
 
   const { chat, received } = await startChat(server);
-  chat.outbox.sendDue();
+  chat.outbox.flushOutbox();
   await vi.waitFor(() => expect(received().map(({ data }) => data.text)).toEqual(texts));
 });
 

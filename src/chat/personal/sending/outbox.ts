@@ -43,7 +43,7 @@ export class Outbox {
   }
 
   /** Starts what is due: the next message of each lane, and files and videos whose upload broke off. */
-  sendDue(): void {
+  flushOutbox(): void {
     const { chat, refusedFiles } = this;
     if (chat.closed || !chat.server) return;
     this.holdPlaces();
@@ -63,7 +63,7 @@ export class Outbox {
   retryRefused(): void {
     const { pauses } = this.chat.departures;
     for (const [id, until] of pauses) if (!Number.isFinite(until)) pauses.delete(id);
-    this.sendDue();
+    this.flushOutbox();
   }
 
   /** Gives the messages that wait their places: whatever begins later leaves after them. */
@@ -75,7 +75,7 @@ export class Outbox {
   }
 
   /** One attempt. `published` is called once the peer can see the message, while its file still uploads. */
-  async send(id: string, signal?: AbortSignal, published?: () => void): Promise<void> {
+  async transmitMessage(id: string, signal?: AbortSignal, published?: () => void): Promise<void> {
     const { chat } = this;
     chat.assertSending(signal);
     const waiting = this.find(id);
@@ -140,9 +140,9 @@ export class Outbox {
     this.holdPlaces();
     try {
       await departures.queue.run(id, laneOf(message), async (signal, release) => {
-        await this.send(id, signal, () => {
+        await this.transmitMessage(id, signal, () => {
           release();
-          this.sendDue();
+          this.flushOutbox();
         });
         if (this.find(id)) throw new Error('Не удалось проверить очередь отправки.');
       });

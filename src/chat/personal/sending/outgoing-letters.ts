@@ -29,7 +29,7 @@ import { envelopeWithdrawalPending } from '../../letters/withdrawal-list';
 import type { ChatCore } from '../conversation/chat-core';
 import { uploadFile } from '../media/outgoing/file-upload';
 import { lateAudience, withAudience } from './audience';
-import { promotePeer } from './store-message';
+import { promoteOutgoingContact } from './store-message';
 
 /** What goes with a letter: one file, with the list of what it holds, or one recording. */
 export type LetterMedia = { attachment?: LoadedAttachment; bundle?: SocialBundleItem[]; voice?: VoiceMessage };
@@ -58,7 +58,7 @@ export class OutgoingLetters {
     const checkpoint = await prepareSecureChat(chat.identity.publicKey, chat.secureTarget);
     const letter = newLetter(chat, id, parsed, checkpoint);
     await store(chat, letter, attachment, parsed.voice);
-    void promotePeer(chat);
+    void promoteOutgoingContact(chat);
     onSaved?.();
     await this.retrySocial(letter.id);
   }

@@ -22,14 +22,14 @@ export class OutgoingPlaces {
   ) {}
 
   /** Takes the place of a new message, or again that of one that has been begun. */
-  take(lane: SendLane, begun: Partial<BegunMessage> = {}): OutgoingIntent {
+  reserveOutgoingLane(lane: SendLane, begun: Partial<BegunMessage> = {}): OutgoingIntent {
     const { chat, departures, outbox, lastTime } = this;
     chat.assertOpen();
     outbox.holdPlaces();
     const id = begun.id ?? hex(randomBytes(16));
     const time = begun.time ?? timeAfter(lastTime, chat.messages.at(-1)?.time);
     this.lastTime = begun.time === undefined ? time : Math.max(lastTime, time);
-    const place = new HeldPlace({ id, time }, lane, departures, outbox);
+    const place = new HeldPlace({ id, time }, lane, departures, () => outbox.flushOutbox());
     this.held.set(place.intent, place);
     return place.intent;
   }

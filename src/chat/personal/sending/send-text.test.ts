@@ -67,7 +67,7 @@ test.each([
     await chat.retry(id);
     expect(shown.messages.map(message => message.text)).toEqual(['Hello', 'Next']);
     expect(received().map(({ data }) => data.text)).toEqual(['Next', 'Hello']);
-    expect(device.disk.has(chat.unsavedTexts.key)).toBe(false);
+    expect(device.disk.has(chat.unsavedTexts.composerRecoveryKey)).toBe(false);
   },
 );
 
@@ -77,10 +77,10 @@ test('a text whose app was killed before it was stored comes back for the user t
   await withFailingWrite(1, 'killed', () => before.sendText('Hello', undefined, {}, submission()));
   before.close();
   const textsOf = ({ unsavedTexts, identity }: typeof before) =>
-    readComposerTextRecovery(openUnsent(device.disk.get(unsavedTexts.key)!, identity));
+    readComposerTextRecovery(openUnsent(device.disk.get(unsavedTexts.composerRecoveryKey)!, identity));
   const cutOff = textsOf(before)[0]!;
   const ofFormerPairing = { binding: `vps-relay:${idOf(7)}`, row: text(3, { status: 'pending' }) };
-  device.disk.set(before.unsavedTexts.key, JSON.stringify([cutOff, ofFormerPairing]));
+  device.disk.set(before.unsavedTexts.composerRecoveryKey, JSON.stringify([cutOff, ofFormerPairing]));
 
   const { chat, shown, received } = await startChat(server);
   expect(shown.messages.map(message => [message.text, chat.outgoingError(message.id)])).toEqual([
@@ -101,7 +101,7 @@ test.each(['me', 'all'] as const)('a text that could not be stored can be delete
   await chat.sendText('Kind words');
   expect(shown.messages.map(message => message.text)).toEqual(['Kind words']);
   expect(received()).toHaveLength(1);
-  expect(device.disk.has(chat.unsavedTexts.key)).toBe(false);
+  expect(device.disk.has(chat.unsavedTexts.composerRecoveryKey)).toBe(false);
 });
 
 test.each([
@@ -120,7 +120,7 @@ test.each([
     expect(shown.messages.map(message => message.text)).toEqual(texts);
     for (const { id } of shown.messages) await chat.retry(id);
     expect(received().map(({ data }) => data.text)).toEqual(texts);
-    expect(device.disk.has(chat.unsavedTexts.key)).toBe(texts.length === 0);
+    expect(device.disk.has(chat.unsavedTexts.composerRecoveryKey)).toBe(texts.length === 0);
   },
 );
 
@@ -137,7 +137,7 @@ test('a text leaves once, whichever write was the last: by itself as soon as the
       const waitsForUser = chat.outgoingError(message.id) === 'Не доставлено';
       outcomes.add(waitsForUser ? 'waits for the user' : 'leaves by itself');
       if (waitsForUser) await chat.retry(message.id);
-      else chat.outbox.sendDue();
+      else chat.outbox.flushOutbox();
       await vi.waitFor(() => expect(shown.messages.map(({ status }) => status)).toEqual(['queued']));
       expect(received().map(({ data }) => data.text)).toEqual(['Hello']);
     },
@@ -149,11 +149,11 @@ test.each(['{}', JSON.stringify([{ binding: 'vps-relay:', row: text(1, { from: '
   'an unreadable record of such texts stays as it is (%s)',
   async record => {
     const { chat, shown } = await newChat();
-    device.disk.set(chat.unsavedTexts.key, record);
+    device.disk.set(chat.unsavedTexts.composerRecoveryKey, record);
     await chat.load();
     const failure = 'Не удалось прочитать черновик. Сохранённые данные не удалены.';
     expect([shown.messages, shown.errors]).toEqual([[], [failure]]);
-    expect(device.disk.get(chat.unsavedTexts.key)).toBe(record);
+    expect(device.disk.get(chat.unsavedTexts.composerRecoveryKey)).toBe(record);
   },
 );
 

@@ -33,7 +33,7 @@ export async function sendText(
   chat.assertOpen();
   // A text that can't leave yet stays in the field.
   if (SECURE_MESSAGING_REQUIRED && composer) await isSecureChatActive(chat.identity.publicKey, chat.secureTarget);
-  const intent = given ?? (content.profileCover ? undefined : chat.places.take('text'));
+  const intent = given ?? (content.profileCover ? undefined : chat.places.reserveOutgoingLane('text'));
   const { id, time } = intent ?? { id: hex(randomBytes(16)), time: sharedTime() };
   const message: ChatMessage = { id, ...content, from: 'me', time, status: 'pending' };
   const send = async () => {

@@ -23,7 +23,7 @@ export async function sendVoice(
   const recording = parseVoice(voice);
   const parsed = parseMessageOptions(options);
   validateSpecialContent(parsed, 'voice');
-  const intent = given ?? chat.places.take('media');
+  const intent = given ?? chat.places.reserveOutgoingLane('media');
   const { id, time } = intent;
   const message: ChatMessage = {
     id,

@@ -23,7 +23,7 @@ export async function storeMessage(
   const append = () =>
     chat.serial(async () => {
       check();
-      if (!findMessage(chat.messages, message)) await appendMessage(chat, withAudience(message, audience));
+      if (!findMessage(chat.messages, message)) await appendOutgoing(chat, withAudience(message, audience));
     });
   if (!files) return append();
   chat.assertOpen();
@@ -38,13 +38,13 @@ export async function storeMessage(
 }
 
 /** Puts a new own message into the history. Called inside `serial`. */
-export async function appendMessage(chat: ChatCore, message: ChatMessage): Promise<void> {
+export async function appendOutgoing(chat: ChatCore, message: ChatMessage): Promise<void> {
   await chat.commit([message]);
   const stored = findMessage(chat.messages, message);
-  if (stored && awaitsOrdinarySending(stored)) void promotePeer(chat);
+  if (stored && awaitsOrdinarySending(stored)) void promoteOutgoingContact(chat);
 }
 
 /** What was written to the contact brings them to the front of the contact list. */
-export async function promotePeer({ closed, identity, peer }: ChatCore): Promise<void> {
+export async function promoteOutgoingContact({ closed, identity, peer }: ChatCore): Promise<void> {
   if (!closed) await promoteContact(peer, identity.publicKey).catch(() => {});
 }

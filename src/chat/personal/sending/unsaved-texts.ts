@@ -32,7 +32,7 @@ export class UnsavedTexts {
   ) {}
 
   /** Where they are stored. */
-  get key(): string {
+  get composerRecoveryKey(): string {
     const { identity, peer } = this.chat;
     return pendingTextKey(composerDraftKey({ owner: identity.publicKey, target: `personal:${peer}` }));
   }
@@ -40,7 +40,7 @@ export class UnsavedTexts {
   /** Fails for a text that is no longer shown. */
   keep(message: ChatMessage, stamp: string): Promise<void> {
     const update = (change: (stored: string | null) => string | null) =>
-      this.change(stored => {
+      this.composerRecoveryChange(stored => {
         this.chat.assertOpen();
         if (!this.departures.isStaged(message.id)) throw new Error('Отправка отменена.');
         return change(stored);
@@ -49,27 +49,27 @@ export class UnsavedTexts {
   }
 
   forget(id: string): Promise<void> {
-    return removeComposerText(update => this.change(update), bindingsOf(this.chat), id);
+    return removeComposerText(update => this.composerRecoveryChange(update), bindingsOf(this.chat), id);
   }
 
   /** Forgets all of them, also those of an earlier pairing. */
   clear(): Promise<void> {
-    return this.change(() => {
+    return this.composerRecoveryChange(() => {
       this.chat.assertOpen();
       return null;
     });
   }
 
-  /** What `restore` takes; null when there is nothing. */
+  /** What `restoreComposerText` takes; null when there is nothing. */
   read(): Promise<string | null> {
-    return socialLetterStorage.get(this.key);
+    return socialLetterStorage.get(this.composerRecoveryKey);
   }
 
   /**
    * Brings back the texts that were sent but not yet stored when the app ended, for the user to send again. `deleted` names
    * messages by side and id.
    */
-  async restore(stored: string, deleted: ReadonlySet<string>): Promise<void> {
+  async restoreComposerText(stored: string, deleted: ReadonlySet<string>): Promise<void> {
     const { chat } = this;
     try {
       const bindings = bindingsOf(chat);
@@ -87,7 +87,7 @@ export class UnsavedTexts {
   /** The text waits for the user, and holds up no other. */
   private showAgain(message: ChatMessage): void {
     const { chat, places, outbox } = this;
-    const intent = places.take('text', message);
+    const intent = places.reserveOutgoingLane('text', message);
     intent.deferPreparationFailure();
     this.departures.texts.recover(
       message,
@@ -100,8 +100,8 @@ export class UnsavedTexts {
     );
   }
 
-  private change(update: (texts: string | null) => string | null): Promise<void> {
-    return socialLetterStorage.change(this.key, sealedPendingTexts(this.chat.identity, update));
+  private composerRecoveryChange(update: (texts: string | null) => string | null): Promise<void> {
+    return socialLetterStorage.change(this.composerRecoveryKey, sealedPendingTexts(this.chat.identity, update));
   }
 }
 

@@ -1,5 +1,5 @@
 import { Path } from 'react-native-svg';
-import { buttonArt, choiceArt, supportArt } from './pictures';
+import { buttonArt, envelopeArtwork, supportArt } from './pictures';
 import { bookFace, type SupportLook } from './support-look';
 
 const chosen = { fill: '#f3e4cb', ink: '#211d1a' };
@@ -11,7 +11,7 @@ const shade = '#1c3320';
 export const bookshelf: SupportLook = {
   name: 'Книжная полка',
   dark: false,
-  art: choiceArt('s2'),
+  art: envelopeArtwork('s2'),
   palette: {
     background: '#e7dfc9',
     surface: '#fff8e9',

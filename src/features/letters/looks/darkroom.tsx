@@ -5,7 +5,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { JointImage } from '../look/joint/joint-image';
 import { Plate } from '../look/plate';
 import type { JointLook } from './joint-look';
-import { buttonArt, choiceArt, jointArt } from './pictures';
+import { buttonArt, envelopeArtwork, jointArt } from './pictures';
 
 const name = 'Фотолаборатория';
 const ink = '#2b1711';
@@ -22,7 +22,7 @@ const silk = jointArt('darkroom-silk');
 export const darkroom: JointLook = {
   name,
   dark: false,
-  art: choiceArt('j3'),
+  art: envelopeArtwork('j3'),
   palette: {
     background: '#eadecf',
     surface,

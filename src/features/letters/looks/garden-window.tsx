@@ -1,5 +1,5 @@
 import { Circle, Path } from 'react-native-svg';
-import { buttonArt, choiceArt, supportArt } from './pictures';
+import { buttonArt, envelopeArtwork, supportArt } from './pictures';
 import type { SupportLook } from './support-look';
 
 const ink = '#442a3b';
@@ -12,7 +12,7 @@ const title = { color: '#471b2a', fontWeight: '700' } as const;
 export const gardenWindow: SupportLook = {
   name: 'Окно в сад',
   dark: false,
-  art: choiceArt('s3'),
+  art: envelopeArtwork('s3'),
   palette: {
     background: '#f4eedc',
     surface: '#fff9e9',

@@ -1,5 +1,5 @@
 import { Circle, Path } from 'react-native-svg';
-import { buttonArt, choiceArt, supportArt } from './pictures';
+import { buttonArt, envelopeArtwork, supportArt } from './pictures';
 import type { SupportLook } from './support-look';
 
 const stock = supportArt('s4-stock');
@@ -9,7 +9,7 @@ const beside = { source: buttonArt('s4-compose'), label: '#f7e8f4', edge: '#6045
 export const nightLight: SupportLook = {
   name: 'Ночник',
   dark: true,
-  art: choiceArt('s4'),
+  art: envelopeArtwork('s4'),
   palette: {
     background: '#191421',
     surface: '#292130',

@@ -1,5 +1,5 @@
 import { Path } from 'react-native-svg';
-import { buttonArt, choiceArt, supportArt } from './pictures';
+import { buttonArt, envelopeArtwork, supportArt } from './pictures';
 import { bookFace, type SupportLook } from './support-look';
 
 const ink = '#1a294b';
@@ -10,7 +10,7 @@ const foil = '#b86350';
 export const paperMail: SupportLook = {
   name: 'Бумажная почта',
   dark: false,
-  art: choiceArt('s1'),
+  art: envelopeArtwork('s1'),
   palette: {
     background: '#f5ebd7',
     surface: '#fffaec',

@@ -4,7 +4,7 @@ import { t } from '@/core/i18n/language';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { Plate } from '../look/plate';
 import type { JointLook } from './joint-look';
-import { buttonArt, choiceArt, jointArt } from './pictures';
+import { buttonArt, envelopeArtwork, jointArt } from './pictures';
 
 const name = 'Два огонька';
 const chrome = '#29253c';
@@ -22,7 +22,7 @@ const ground = <Plate source={texture} mode="repeat" />;
 export const twoLamps: JointLook = {
   name,
   dark: false,
-  art: choiceArt('j1'),
+  art: envelopeArtwork('j1'),
   palette: {
     background: '#f6edda',
     surface,

@@ -5,7 +5,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { JointImage } from '../look/joint/joint-image';
 import { Plate } from '../look/plate';
 import type { JointLook } from './joint-look';
-import { buttonArt, choiceArt, jointArt } from './pictures';
+import { buttonArt, envelopeArtwork, jointArt } from './pictures';
 
 const name = 'Два берега';
 const ink = '#132637';
@@ -28,7 +28,7 @@ const ground = (
 export const twoShores: JointLook = {
   name,
   dark: false,
-  art: choiceArt('j2'),
+  art: envelopeArtwork('j2'),
   palette: {
     background: '#f8ecd5',
     surface,

@@ -5,7 +5,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { JointImage } from '../look/joint/joint-image';
 import { Plate } from '../look/plate';
 import type { JointLook } from './joint-look';
-import { buttonArt, choiceArt, jointArt } from './pictures';
+import { buttonArt, envelopeArtwork, jointArt } from './pictures';
 
 const name = 'Два билета';
 const chrome = '#21121b';
@@ -14,7 +14,7 @@ const surface = '#342a38';
 const foil = '#e1bc81';
 const accent = '#e3bb79';
 const onAccent = '#33252e';
-const envelope = choiceArt('j4');
+const envelope = envelopeArtwork('j4');
 const silk = jointArt('theatre-silk');
 const curtains = jointArt('theatre-curtains');
 const stage = jointArt('theatre-cover');

@@ -16,5 +16,5 @@ export function useMessageFile(chat: OpenChat, message: AnyMessage, attempt = 0)
 export function fetchFileAgain(chat: OpenChat, message: AnyMessage): void {
   if (message.mediaDownload !== 'failed') return;
   const author = 'author' in message ? message.author : undefined;
-  chat.incomingFiles.retry(message.id, author).catch(() => {});
+  chat.incomingFiles.retryIncomingAttachment(message.id, author).catch(() => {});
 }

@@ -12,6 +12,6 @@ export async function loadSharedRoom(card: TogetherSharedCardRecord, isWanted: (
   for (let page = 0; page <= MOST_PAGES; page++) {
     const { chat, isLoading } = sharedRoom(card, hub);
     if (!isWanted() || !chat || (page > 0 && !isLoading)) return;
-    await (page ? chat.archive.loadOlder() : chat.archive.sync(true));
+    await (page ? chat.archive.loadOlder() : chat.archive.syncHistory(true));
   }
 }

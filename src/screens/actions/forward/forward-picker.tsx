@@ -19,7 +19,7 @@ type ForwardPickerProps = {
     work: { isBusy: boolean; error: string };
     forwarding: {
       current: { messages: readonly unknown[]; run?: ForwardRun } | undefined;
-      send: (recipient: ForwardTarget) => Promise<void>;
+      sendForward: (recipient: ForwardTarget) => Promise<void>;
       finish: (recipient: ForwardTarget) => void;
     };
     close: () => void;
@@ -78,7 +78,7 @@ function OpenPicker({ actions, from, messages, run }: OpenPickerProps) {
         </TransientNotice>
       )}
       {!isStored && (
-        <Button disabled={isBusy || !recipient} onPress={() => recipient && void forwarding.send(recipient)}>
+        <Button disabled={isBusy || !recipient} onPress={() => recipient && void forwarding.sendForward(recipient)}>
           {t('Отправить выбранному')}
         </Button>
       )}

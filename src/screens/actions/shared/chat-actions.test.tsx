@@ -34,12 +34,12 @@ test('what is deleted while somebody is busy with it is neither shown, answered 
   for (const [begin, before, after] of [
     [() => result.current.open(secret), ['secret', undefined, undefined], [undefined, undefined, undefined]],
     [
-      () => result.current.forwarding.begin(texts),
+      () => result.current.forwarding.beginForward(texts),
       [undefined, undefined, ['secret', 'Hello']],
       [undefined, undefined, ['Hello']],
     ],
     [
-      () => result.current.forwarding.begin([secret]),
+      () => result.current.forwarding.beginForward([secret]),
       [undefined, undefined, ['secret']],
       [undefined, undefined, undefined],
     ],

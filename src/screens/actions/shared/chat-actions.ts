@@ -54,10 +54,10 @@ export function useChatActions<Message extends AnyMessage>(options: ChatActionsO
   const replies = useReplyDraft(chat, work.isGone);
   const deletion = useMessageDeletion(work, {
     deletedForAll: options.deletedForAll,
-    onDeleted: selection.end,
+    onDeleted: selection.cancelSelection,
     onFailure: options.onDeletionFailure,
   });
-  const forwarding = useForwarding(work, { isReady, onSent: selection.end });
+  const forwarding = useForwarding(work, { isReady, onSent: selection.cancelSelection });
 
   return {
     work,

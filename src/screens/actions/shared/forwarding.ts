@@ -65,7 +65,7 @@ export function useForwarding<Message extends AnyMessage>(
     cleanCopy,
     canForward,
     refusal,
-    begin: useSteadyHandler((messages: readonly AnyMessage[]) => {
+    beginForward: useSteadyHandler((messages: readonly AnyMessage[]) => {
       if (!messages.length) return;
       const reason = refusal(messages);
       if (reason) return work.fail(reason);
@@ -78,7 +78,7 @@ export function useForwarding<Message extends AnyMessage>(
       cleanCopy.open(message);
     }),
     /** After a failure it goes on where it stopped. Once the other chat has all of it, its window only shows how that leaves. */
-    send: (recipient: ForwardTarget) =>
+    sendForward: (recipient: ForwardTarget) =>
       work.run(async () => {
         const target = chatOfTarget(recipient, messenger.current().hub);
         const media = current?.source ?? chat;

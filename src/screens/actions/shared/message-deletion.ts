@@ -19,7 +19,7 @@ export function useMessageDeletion<Message extends AnyMessage>(work: MessageWork
   const end = () => choose(undefined);
   return {
     messages,
-    begin: useSteadyHandler((messages: readonly Message[]) => {
+    beginDelete: useSteadyHandler((messages: readonly Message[]) => {
       if (!messages.length) return;
       work.clear();
       choose(messages);

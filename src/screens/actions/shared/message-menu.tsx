@@ -6,7 +6,7 @@ import type { ReactionValue } from '@/model/messages/reactions';
 import { useToolMessage } from '@/screens/message/bubble/tool-message';
 import { type MessageAction, MessageContextMenu } from '@/screens/message/press/context-menu';
 import type { ChatActions } from './chat-actions';
-import { useSystemShare } from './system-share';
+import { useMessageSystemShare } from './system-share';
 
 type MessageMenuProps<Message extends AnyMessage> = {
   actions: ChatActions<Message>;
@@ -28,7 +28,7 @@ export function MessageMenu<Message extends AnyMessage>({
   const { menuRows = [] } = useToolMessage(message);
   const { work, forwarding, deletion } = actions;
   const { isBusy, error } = work;
-  const system = useSystemShare(actions, message);
+  const system = useMessageSystemShare(actions, message);
   const afterwards = (run: () => void) => () => {
     actions.close();
     run();
@@ -58,7 +58,7 @@ export function MessageMenu<Message extends AnyMessage>({
   if (attachment?.kind !== 'image' && writtenText(message)) rows.push(copy);
   if (forwarding.canForward([message])) {
     rows.push(
-      { title: t('Переслать'), icon: 'forward', run: () => forwarding.begin([message]) },
+      { title: t('Переслать'), icon: 'forward', run: () => forwarding.beginForward([message]) },
       {
         title: secondMeanings.share[language()],
         icon: 'envelope',
@@ -74,7 +74,7 @@ export function MessageMenu<Message extends AnyMessage>({
     ...menuRows.map(row => ({ ...row, run: afterwards(row.run) })),
     ...more,
     { title: t('Выбрать'), icon: 'select', run: actions.select, separate: true },
-    remove(() => deletion.begin([message])),
+    remove(() => deletion.beginDelete([message])),
   );
   return (
     <MessageContextMenu

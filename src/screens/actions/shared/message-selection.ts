@@ -7,8 +7,8 @@ const nothing: ReadonlySet<string> = new Set();
 /** The messages of a chat that are selected, to do something with all of them. */
 export function useMessageSelection<Message extends AnyMessage>(messages: readonly Message[]) {
   const [keys, setKeys] = useState<ReadonlySet<string>>();
-  const end = () => setKeys(undefined);
-  useBackRequest(keys !== undefined, end);
+  const cancelSelection = () => setKeys(undefined);
+  useBackRequest(keys !== undefined, cancelSelection);
   return {
     isOpen: keys !== undefined,
     keys: keys ?? nothing,
@@ -19,6 +19,6 @@ export function useMessageSelection<Message extends AnyMessage>(messages: readon
       if (!next.delete(keyInChat(message))) next.add(keyInChat(message));
       setKeys(next);
     },
-    end,
+    cancelSelection,
   };
 }

@@ -23,7 +23,7 @@ export function MessageSelectionToolbar<Message extends AnyMessage>({ actions }:
         <SectionText accessibilityLiveRegion="polite" style={[styles.count, { color: colors.ink }]}>
           {`${t('Выбрано:')} ${selected.length}`}
         </SectionText>
-        <CloseButton label={t('Отменить выбор')} onPress={selection.end} style={styles.close} />
+        <CloseButton label={t('Отменить выбор')} onPress={selection.cancelSelection} style={styles.close} />
       </View>
       <View style={styles.actions}>
         <ToolbarButton
@@ -31,7 +31,7 @@ export function MessageSelectionToolbar<Message extends AnyMessage>({ actions }:
           title={t('Переслать')}
           icon="forward"
           disabled={isDisabled || refusal !== ''}
-          onPress={() => forwarding.begin(selected)}
+          onPress={() => forwarding.beginForward(selected)}
         />
         <ToolbarButton
           label={t('Копировать выбранные')}
@@ -46,7 +46,7 @@ export function MessageSelectionToolbar<Message extends AnyMessage>({ actions }:
           icon="trash"
           color="#c44e58"
           disabled={isDisabled}
-          onPress={() => deletion.begin(selected)}
+          onPress={() => deletion.beginDelete(selected)}
         />
       </View>
       {refusal !== '' && (

@@ -8,7 +8,7 @@ import { streamedVideoState } from '@/screens/message/media/streamed-video';
 import type { ChatActions } from './chat-actions';
 
 /** Hands the message of an open menu over to other apps, or its file to the device. */
-export function useSystemShare<Message extends AnyMessage>(
+export function useMessageSystemShare<Message extends AnyMessage>(
   { work, media, closeMenu }: ChatActions<Message>,
   message: Message,
 ) {
@@ -38,11 +38,11 @@ export function useSystemShare<Message extends AnyMessage>(
   };
 }
 
-type PreparedShare = { value?: MessageShare; error?: string };
+type MessageSystemShareState = { value?: MessageShare; error?: string };
 
 /** Prepares the message for other apps, and gives that up when its menu closes or moves on. */
-function usePreparedShare(source: MediaSource | undefined, message: ChatMessage | undefined): PreparedShare {
-  const [prepared, setPrepared] = useState<PreparedShare & { message: ChatMessage }>();
+function usePreparedShare(source: MediaSource | undefined, message: ChatMessage | undefined): MessageSystemShareState {
+  const [prepared, setPrepared] = useState<MessageSystemShareState & { message: ChatMessage }>();
   useEffect(() => {
     if (!message) return;
     let isCurrent = true;

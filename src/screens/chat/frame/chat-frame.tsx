@@ -66,8 +66,8 @@ export function ChatTimeline<Message extends AnyMessage, Row extends ChatRow<Mes
           author={authorName}
           source={source}
           peerKey={peerKey}
-          onForward={message => actions.forwarding.begin([message])}
-          onDelete={message => actions.deletion.begin([message as Message])}
+          onForward={message => actions.forwarding.beginForward([message])}
+          onDelete={message => actions.deletion.beginDelete([message as Message])}
         >
           <View style={styles.timeline} onTouchEnd={view.composer.putAway}>
             <AboveBottom glass={glass.state} bottom={bottom} isHeld={view.isBottomHeld}>

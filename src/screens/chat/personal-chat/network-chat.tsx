@@ -222,7 +222,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
           messages={source.isReady ? source.messages : undefined}
           error={source.error}
           onLocate={message => showMessage(historyKey(message))}
-          onForward={actions.forwarding.begin}
+          onForward={actions.forwarding.beginForward}
           onCleared={time => {
             setClearedAt(time);
             view.composer.clear();

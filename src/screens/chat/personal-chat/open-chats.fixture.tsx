@@ -33,7 +33,7 @@ export async function openChats(letters: readonly string[], more: Partial<Dialog
       outgoingError: (id: string) => outgoingErrors.get(id),
       prepareProtection: async () => {},
       markRead: async () => {},
-      reads: { flush: nothing },
+      reads: { flushReadReceipts: nothing },
       reserveOutgoing: () => undefined,
       sendText: vi.fn(async (text, onSaved, options, { accepted }) => {
         sent.push(`${text} → ${letter}${options?.replyTo ? `, to ${options.replyTo.text}` : ''}`);

@@ -32,7 +32,7 @@ type ReadMarkingProps = {
  */
 export function useReadMarking(props: ReadMarkingProps): string | undefined {
   const { hub, dialog, peer, messages, shown, isVisible, seen, isService } = props;
-  useEffect(() => hub?.alerts.dismiss(peer), [hub, peer]);
+  useEffect(() => hub?.alerts.dismissHomeAlerts(peer), [hub, peer]);
   const isLoaded = dialog !== undefined;
   useEffect(() => {
     if (isVisible && !isLoaded) return hub?.histories.prioritizeChatHistory(peer);
@@ -54,7 +54,7 @@ export function useReadMarking(props: ReadMarkingProps): string | undefined {
     const texts = unread.filter(message => isText(message) && !late.includes(message));
     const marked = texts.length
       ? dialog.conversation.markRead(texts.map(({ id }) => id))
-      : dialog.conversation.reads.flush();
+      : dialog.conversation.reads.flushReadReceipts();
     marked.catch(() => {});
   }, [dialog, messages, unread, late, isVisible]);
 

@@ -240,7 +240,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
         canRead={canRead}
         nameOf={nameOf}
         onExit={onLeft}
-        onForward={actions.forwarding.begin}
+        onForward={actions.forwarding.beginForward}
         onLocate={view.rowActions.openQuote}
         onError={setError}
       />

@@ -29,7 +29,7 @@ export function useGroupFileActions(
     load: message => loadGroupFile(chat, message),
     async remove(files) {
       try {
-        await chat.removedFiles.remove(files);
+        await chat.removedFiles.removeLocalMedia(files);
         scope.check();
       } finally {
         // After a failure some of them may have gone all the same.

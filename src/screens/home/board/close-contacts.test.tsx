@@ -38,7 +38,7 @@ const hub = {
   calls: {},
   presence: new Map<string, PeerPresence>(),
   blocked: new Set(),
-  alerts: { of: (peer: string) => ({ text: unread.get(peer) ?? 0, voice: 0, missed: 0 }) },
+  alerts: { homeAlerts: (peer: string) => ({ text: unread.get(peer) ?? 0, voice: 0, missed: 0 }) },
 } as unknown as Messenger;
 const source = createMessengerSource({ hub });
 const favorites = [...'abc'].map((letter, favoriteOrder) => person(letter, { favorite: true, favoriteOrder }));

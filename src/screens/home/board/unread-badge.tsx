@@ -51,7 +51,7 @@ type UnreadBadgesProps = {
 /** All badges of a contact. One more message draws these alone. */
 export function UnreadBadges({ peer, compact, isHidden }: UnreadBadgesProps) {
   const alerts = useHub(hub => {
-    const { text = 0, voice = 0, missed = 0 } = hub?.alerts.of(peer) ?? {};
+    const { text = 0, voice = 0, missed = 0 } = hub?.alerts.homeAlerts(peer) ?? {};
     return { text, voice, missed };
   });
   const letters = useSocialRuntime(({ envelopeCounts }) => envelopeCounts.get(peer) ?? 0);

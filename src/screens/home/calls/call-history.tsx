@@ -51,7 +51,7 @@ export function CallHistory(props: CallHistoryProps) {
   const isVisible = useAppVisible();
   // biome-ignore lint/correctness/useExhaustiveDependencies: a call that is missed meanwhile is seen here, too
   useEffect(() => {
-    if (isVisible) messenger.current().hub?.alerts.dismissCalls();
+    if (isVisible) messenger.current().hub?.alerts.dismissHomeCallAlerts();
   }, [messenger, isVisible, missed]);
   const people = useMemo(() => new Map(contacts.map(contact => [contact.publicKey, contact])), [contacts]);
   const shown = useMemo(() => filterCallLogs(calls, contacts, query, missedOnly), [calls, contacts, query, missedOnly]);
@@ -75,7 +75,7 @@ export function CallHistory(props: CallHistoryProps) {
   });
   const deleteCall = useSteadyHandler((entry: CallLogEntry) => {
     closeRow();
-    void run(async () => messenger.current().hub?.callLog.delete([entry]), say);
+    void run(async () => messenger.current().hub?.callLog.deleteCallLogs([entry]), say);
   });
   const askToClear = () => {
     const { hub } = messenger.current();
@@ -153,7 +153,7 @@ export function CallHistory(props: CallHistoryProps) {
         <CallHistoryClearConfirmation
           count={clearing.calls.length}
           // A hub that was closed meanwhile deletes nothing.
-          onConfirm={() => clearing.hub.callLog.delete(clearing.calls)}
+          onConfirm={() => clearing.hub.callLog.deleteCallLogs(clearing.calls)}
           onClose={() => setClearing(undefined)}
         />
       )}

@@ -5,7 +5,7 @@ export function missedCalls(hub: Messenger | undefined): number {
   if (!hub) return 0;
   let count = 0;
   for (const peer of new Set(hub.callLog.entries.map(call => call.peer))) {
-    if (hub.dialogs.has(peer) && !hub.blocked.has(peer)) count += hub.alerts.missedCalls(peer);
+    if (hub.dialogs.has(peer) && !hub.blocked.has(peer)) count += hub.alerts.missedHomeCalls(peer);
   }
   return count;
 }

@@ -35,7 +35,7 @@ function usePending({ message, source }: PendingProps, play?: () => void) {
   const retry = async () => {
     const author = 'author' in message ? message.author : undefined;
     // How it ends is seen in the message.
-    await Promise.resolve(source?.incomingFiles?.retry(id, author)).catch(() => {});
+    await Promise.resolve(source?.incomingFiles?.retryIncomingAttachment(id, author)).catch(() => {});
   };
   const press = useInnerPress(play ?? (hasFailed && !video && !isGone ? retry : undefined));
   const failure = isGone ? FILE_GONE : 'Повторить загрузку';

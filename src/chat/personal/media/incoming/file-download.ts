@@ -36,7 +36,7 @@ const TOO_EARLY = 425;
 const NOT_ACCEPTABLE = 406;
 
 /** Fetches the file of a message or envelope of the peer. It is here whole afterwards, or not at all. */
-export async function downloadFile(
+export async function receiveFile(
   chat: ChatCore,
   { id }: Pick<PeerPacket, 'id'>,
   attachment: Attachment,

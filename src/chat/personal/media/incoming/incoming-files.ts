@@ -17,7 +17,7 @@ import { guardTransfer } from '../../../media/transfer/transfer-guard';
 import { withMediaTransfer } from '../../../media/transfer/transfer-slots';
 import type { ChatCore } from '../../conversation/chat-core';
 import type { DeliveryReceipts } from '../../reception/delivery-receipts';
-import { downloadFile } from './file-download';
+import { receiveFile } from './file-download';
 import { isStalled, parseFileStatus, withProgressiveFileRead } from './progressive-read';
 
 type MessageId = Pick<ChatMessage, 'id'>;
@@ -52,7 +52,7 @@ export class IncomingFiles {
   }
 
   /** True when nothing is left to do for the packet of a file. Otherwise that stays at the server until the file is here, or gone. */
-  async receive(
+  async receiveProgressiveAttachment(
     packet: PeerPacket,
     attachment: Attachment,
     fields: { text: string } & MessageOptions,
@@ -84,24 +84,24 @@ export class IncomingFiles {
     }
     const shown = findMessage(chat.messages, card);
     if (shown && !shown.deleted && shown.mediaDownload) {
-      this.begin(packet, attachment);
+      this.startIncomingAttachment(packet, attachment);
       // What nobody can have any more would keep later messages from coming.
       return this.files.isLost(id);
     }
-    await this.receipts.confirm(id, shown?.readAt !== undefined, false);
+    await this.receipts.receivedReceipt(id, shown?.readAt !== undefined, false);
     return true;
   }
 
   /** Goes on with the files that the chat still waits for. */
-  start(): void {
+  resumePendingAttachments(): void {
     if (!mayReceive(this.chat)) return;
-    for (const card of this.chat.pendingWork().downloads) this.begin(card, card.attachment!);
+    for (const card of this.chat.pendingWork().downloads) this.startIncomingAttachment(card, card.attachment!);
   }
 
   /** The network is back: nothing that it cut off waits for its next turn. */
   goOn(): void {
     this.files.goOn();
-    this.start();
+    this.resumePendingAttachments();
   }
 
   /** Whether a file that isn't here can't be had any more. */
@@ -110,7 +110,7 @@ export class IncomingFiles {
   }
 
   /** The user wants a file that couldn't be fetched. */
-  async retry(id: string): Promise<void> {
+  async retryIncomingAttachment(id: string): Promise<void> {
     const { chat } = this;
     chat.assertOpen();
     const card = findMessage(chat.messages, { id, from: 'peer' });
@@ -119,19 +119,21 @@ export class IncomingFiles {
     if (!card || !chat.pendingWork().downloads.includes(card)) return;
     this.files.endPause(id);
     await markDownload(chat, id, 'pending');
-    this.begin(card, card.attachment!);
+    this.startIncomingAttachment(card, card.attachment!);
   }
 
   /** Fetches a file that the chat shows, unless it is being fetched, has to wait, or others are before it. */
-  private begin({ id }: MessageId, attachment: Attachment): void {
+  private startIncomingAttachment({ id }: MessageId, attachment: Attachment): void {
     const { files } = this;
     if (!mayReceive(this.chat) || files.isFetching(id) || this.fetching >= MOST_DOWNLOADS) return;
     if (files.turnOf(id) > performance.now()) return;
-    void files.fetch(id, () => this.finish(id, attachment)).then(() => this.start());
+    void files
+      .fetch(id, () => this.finishProgressiveAttachment(id, attachment))
+      .then(() => this.resumePendingAttachments());
   }
 
   /** One attempt to fetch a file. Then its sender and the server hear of it. It never fails: the message shows how it ended. */
-  private async finish(id: string, attachment: Attachment): Promise<void> {
+  private async finishProgressiveAttachment(id: string, attachment: Attachment): Promise<void> {
     const { chat } = this;
     const { server, identity, peer } = chat;
     if (!server) return;
@@ -150,7 +152,7 @@ export class IncomingFiles {
       this.files.endPause(id);
       const card = findMessage(chat.messages, { id, from: 'peer' });
       if (!card || card.deleted || !mayReceive(chat)) return;
-      await this.receipts.confirm(id, card.readAt !== undefined, false);
+      await this.receipts.receivedReceipt(id, card.readAt !== undefined, false);
       await chat.hooks.processed(id);
       if (mayReceive(chat)) await server.ack(peer, id);
     } catch (error) {
@@ -183,9 +185,9 @@ export class IncomingFiles {
       check();
       if (!hooks.canReceiveMessage()) throw new Error('Откройте чат для сохранения сообщения.');
       const { ready = false, takesBatches = false } = status ?? {};
-      if (!status || ready) return downloadFile(chat, { id }, attachment, { ready, takesBatches });
+      if (!status || ready) return receiveFile(chat, { id }, attachment, { ready, takesBatches });
       await withProgressiveFileRead(signal, status, ask, stepAside, progressive =>
-        downloadFile(chat, { id }, attachment, { progressive, takesBatches }),
+        receiveFile(chat, { id }, attachment, { progressive, takesBatches }),
       );
     });
     check();

@@ -150,7 +150,7 @@ test('a sender who stops uploading does not keep the place of others', async () 
   const expectStates = (...states: unknown[]) =>
     eventually(async () => {
       await vi.advanceTimersByTimeAsync(500);
-      chat.incomingFiles.start();
+      chat.incomingFiles.resumePendingAttachments();
       expect(shown.messages.map(({ mediaDownload }) => mediaDownload)).toEqual(states);
     });
   // Nothing has failed: the first two are still on their way.
@@ -189,7 +189,7 @@ test.each([
   expect(await receivePacket(chat, packet)).toBe(failure.message === 'Gone');
   expect(chat.incomingFiles.fetching).toBe(how === 'by itself' ? 1 : 0);
   clock.mockRestore();
-  await chat.incomingFiles.retry(idOf(1));
+  await chat.incomingFiles.retryIncomingAttachment(idOf(1));
   await eventually(() => expect(server.files.get(idOf(1))!.isTaken).toBe(true));
   await expectWhole(started, idOf(1), file);
 });

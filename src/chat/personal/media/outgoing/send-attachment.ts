@@ -32,7 +32,7 @@ export async function sendAttachment(
   if (statusStory && (await chat.publications.storyDeleted('me', statusStory.id))) return;
 
   // A status or a cover has no place in the conversation.
-  const intent = statusStory || profileCover ? undefined : (given ?? chat.places.take('media'));
+  const intent = statusStory || profileCover ? undefined : (given ?? chat.places.reserveOutgoingLane('media'));
   const { id, time } = intent ?? { id: hex(randomBytes(16)), time: sharedTime() };
   const message: ChatMessage = {
     id,

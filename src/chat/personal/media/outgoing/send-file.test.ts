@@ -143,7 +143,7 @@ test('a photo that can not leave holds back no other, and one that was refused f
 
   const refused = shown.messages[0]!;
   const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 86_400_000);
-  chat.outbox.sendDue();
+  chat.outbox.flushOutbox();
   expect(shown.messages.map(({ id }) => chat.outgoingSending(id))).toEqual([false, true, false]);
   clock.mockRestore();
   await chat.retry(refused.id);

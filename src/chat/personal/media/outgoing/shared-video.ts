@@ -15,7 +15,7 @@ import {
 import { mediaV2PairEpoch } from '../../../media/transfer/transfer-guard';
 import type { ChatCore } from '../../conversation/chat-core';
 import { withAudience } from '../../sending/audience';
-import { promotePeer } from '../../sending/store-message';
+import { promoteOutgoingContact } from '../../sending/store-message';
 
 /** A video that another app has shared, and that the system's share sheet has sent by itself. */
 export type SystemShareMediaV2Completion = {
@@ -88,7 +88,7 @@ function isPreview(image: string): boolean {
 }
 
 /** Takes a video over that was shared into this chat and has left already: once, and not again after it was deleted. */
-export async function importSharedVideo(chat: ChatCore, raw: unknown): Promise<void> {
+export async function importSystemShareMediaV2(chat: ChatCore, raw: unknown): Promise<void> {
   chat.assertOpen();
   const video = parseSystemShareMediaV2Completion(raw, chat.identity.publicKey);
   const { target, transferId, open, final } = video;
@@ -110,7 +110,7 @@ export async function importSharedVideo(chat: ChatCore, raw: unknown): Promise<v
     chat.assertOpen();
     if (isKnown(chat, video)) return;
     await chat.commit([message]);
-    void promotePeer(chat);
+    void promoteOutgoingContact(chat);
   });
 }
 

@@ -192,7 +192,7 @@ test('a video that broke off goes on by itself, also after a restart, unless the
   expect(calls).toHaveLength(asked);
   await chat.closeAndWait();
   const { chat: next } = await startVideoChat(server, device);
-  next.outbox.sendDue();
+  next.outbox.flushOutbox();
   const sent = [{ status: 'queued', mediaV2: { state: 'final' } }];
   await eventually(() => expect(next.messages.filter(({ deleted }) => !deleted)).toMatchObject(sent));
 });
@@ -205,7 +205,7 @@ test.each([
   if (isRestored) for (const key of recordsOf()) phone.disk.delete(key);
   device.runtime.resumeOutgoing = () => Promise.reject(new Error('Исходное видео больше не хранится.'));
   const { chat } = await startVideoChat(server, device);
-  chat.outbox.sendDue();
+  chat.outbox.flushOutbox();
   await eventually(() => expect(chat.outgoingError(old.id)).toMatch('Исходное видео больше не хранится.'));
 });
 

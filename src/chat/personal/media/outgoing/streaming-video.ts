@@ -23,7 +23,7 @@ import type { OutgoingIntent } from '../../../outgoing-intent';
 import type { ChatCore } from '../../conversation/chat-core';
 import type { Conversation } from '../../conversation/conversation';
 import { withAudience } from '../../sending/audience';
-import { appendMessage } from '../../sending/store-message';
+import { appendOutgoing } from '../../sending/store-message';
 import { removeMediaV2Resume, saveMediaV2Resume } from './resume-record';
 import { mediaV2OutgoingBinding } from './video-binding';
 import type { OutgoingVideo } from './video-job';
@@ -64,7 +64,7 @@ export async function sendStreamingVideo(
   assertStreamable(options);
   const { signal = chat.historySignal(), replaces } = request;
   const replaced = replaces === undefined ? undefined : findMessage(chat.messages, { id: replaces, from: 'me' });
-  const intent = request.place ?? chat.places.take('media', replaced && { time: replaced.time });
+  const intent = request.place ?? chat.places.reserveOutgoingLane('media', replaced && { time: replaced.time });
   return chat.outgoingVideos.attempt(intent.id, async () => {
     const video = await chat.places.store(intent, !request.place, check =>
       storeVideo(chat, runtime, { ...request, options, signal }, intent, check),
@@ -143,7 +143,7 @@ async function storeVideo(
     };
     await chat.serial(() => {
       check();
-      return appendMessage(chat, withAudience(message, audience));
+      return appendOutgoing(chat, withAudience(message, audience));
     });
     return { ...video, plan, producer, crypto, transport, signal };
   } catch (error) {

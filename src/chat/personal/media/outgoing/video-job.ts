@@ -88,7 +88,7 @@ async function sendVideo(videos: OutgoingVideos, video: OutgoingVideo, signal: A
     await videos.finish(id);
   } catch (error) {
     progress.fail();
-    if (chat.departures.queue.deferPending(id)) chat.outbox.sendDue();
+    if (chat.departures.queue.deferPending(id)) chat.outbox.flushOutbox();
     if (isFinalFailure(error)) videos.forget(id);
     if (!chat.closed) await noteFailure(videos, id, error);
     throw error;

@@ -105,7 +105,7 @@ export async function markMediaV2OutgoingCancelled(videos: OutgoingVideos, id: s
 
 /** Photos and files no longer wait behind this video. */
 export function freeLane(chat: VideoSendingChat, id: string): void {
-  if (chat.departures.queue.cancelPending(id)) chat.outbox.sendDue();
+  if (chat.departures.queue.cancelPending(id)) chat.outbox.flushOutbox();
 }
 
 async function cancelOnServer(
