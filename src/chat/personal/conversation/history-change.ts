@@ -51,6 +51,11 @@ export const historyChangeOperations = {
     this.publishMessages();
   },
 
+  /** Shows what others have written into the stored history. */
+  syncImportedHistory(this: Conversation): Promise<void> {
+    return this.serial(() => this.commit([]));
+  },
+
   /** Stores what `change` makes of a message as it is by then. Nothing happens when it was deleted, or `change` gives nothing. */
   changeMessage(
     this: Conversation,

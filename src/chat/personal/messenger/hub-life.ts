@@ -4,6 +4,7 @@ import { systemCalls } from '@/calls/state/system-calls';
 import { getIdentity } from '@/core/crypto/profile/native-profile';
 import { loadPairStates, watchPairChanges } from '@/core/storage/history/pair-state';
 import { watchGoneContacts } from '@/model/contacts/ended-pairings';
+import { chatsImported } from '@/model/messages/local/imported-chats';
 import { watchMessengerLifecycle } from '@/net/events/messenger-lifecycle';
 import { watchLeaving } from '@/platform/app-leaving';
 import { closeSecureChats, synchronizeSecureChats } from '@/secure/protocol/chat/synchronizing';
@@ -32,6 +33,11 @@ export const hubLifeOperations = {
     this.watches.push(
       watchPairChanges(() => this.removal.dropEndedPairs()),
       watchGoneContacts(contact => this.removal.tellOfGone(contact)),
+      chatsImported.add(() => {
+        for (const { conversation, initialized } of this.dialogs.values()) {
+          if (initialized) conversation.syncImportedHistory().catch(() => {});
+        }
+      }),
       registerNativeReceptionWork(context => this.receiveNativeWake(context), 'transport'),
       registerNativeReceptionWork(() => acknowledgeSignals(this), 'notification'),
       registerNativeReceptionWork(() => receiveMessages(this), 'message'),

@@ -1,5 +1,7 @@
 import { act, cleanup, renderHook } from '@testing-library/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { newChat, newFriend } from '@/chat/personal/conversation/conversation.fixture';
+import { addDialog, idleHub } from '@/chat/personal/messenger/messenger.fixture';
 import { type Identity, makeIdentity } from '@/core/crypto/identity';
 import { signedInDevice } from '@/core/crypto/profile/device.fixture';
 import { readLocalHistory } from '@/core/storage/history/history-envelope';
@@ -77,10 +79,17 @@ test('a message to many is sealed for each of them, and sent again as it was whe
   const keys = await keyValueStore.getAllKeys();
   expect(keys.filter(key => key.includes(':admin-pending:'))).toEqual([]);
 
-  // Another one follows it in the same chats.
+  // Another one follows it in the same chats, also in one that is open.
+  const hub = idleHub();
+  await hub.start();
+  const { chat, shown } = await newChat({ ...newFriend(), key: people[0]!.publicKey });
+  await chat.load();
+  addDialog(hub, 'a', { conversation: chat, initialized: true });
   const next = await written();
   await act(() => next.current.send());
   expect(await chatOf(people[0]!)).toHaveLength(2);
+  await vi.waitFor(() => expect(shown.messages).toHaveLength(2));
+  hub.close();
 });
 
 test('when others are concerned by now, they are looked at anew', async () => {

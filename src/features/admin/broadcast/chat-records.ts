@@ -7,6 +7,7 @@ import { readLocalHistory, writeLocalHistory } from '@/core/storage/history/hist
 import { socialLetterStorage } from '@/core/storage/history/serialized-storage';
 import { loadHistoryDeletions } from '@/model/messages/deletion-marks';
 import { findMessage, mergeHistories } from '@/model/messages/history-merge';
+import { chatsImported } from '@/model/messages/local/imported-chats';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { deleteLocalMessages } from '@/model/messages/tombstones';
 import { keyValueStore } from '@/platform/key-value-store';
@@ -37,6 +38,7 @@ export async function saveBroadcastChats(prepared: PreparedBroadcast, text: stri
     await keyValueStore.setItem(`${historyKey}:admin-import-revision`, String(message.time));
     await keyValueStore.removeItem(stagedKey(historyKey, message));
   }
+  chatsImported.notify();
 }
 
 const stagedKey = (historyKey: string, { id }: ChatMessage) => `${historyKey}:admin-pending:${id}`;
