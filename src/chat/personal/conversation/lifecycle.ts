@@ -66,4 +66,9 @@ export const lifecycleOperations = {
     await prepareSecureChat(this.identity.publicKey, this.secureTarget);
     this.assertOpen();
   },
+
+  /** People are connected by invitations only. */
+  async importCode(this: Conversation, _code: string): Promise<void> {
+    throw new Error('Прямые соединения отключены. Используйте ссылку-приглашение обновлённой версии.');
+  },
 };

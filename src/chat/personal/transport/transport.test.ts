@@ -73,6 +73,7 @@ test('nothing leaves for another chat, from a closed one, or without a server', 
   await expect(chat.transmit(packet)).rejects.toThrow('Диалог закрыт.');
   const { chat: offline } = await newChat();
   await expect(offline.transmit(offline.packet('text', { text: 'Hello' }))).rejects.toThrow('Сначала подключите VPS.');
+  await expect(offline.importCode('A1B2')).rejects.toThrow('Прямые соединения отключены.');
   expect(sent()).toEqual([]);
 });
 
