@@ -14,12 +14,11 @@ export class HeldPlace {
     { id, time }: Pick<OutgoingIntent, 'id' | 'time'>,
     lane: SendLane,
     private readonly departures: Pick<Departures, 'cleared' | 'queue'>,
-    /** Begins what is due. */
-    private readonly flush: () => void,
+    private readonly outbox: { flushOutbox(): void },
   ) {
     const cancel = () => this.cancel();
     const deferPreparationFailure = () => {
-      if (this.isFree && departures.queue.deferPending(id)) flush();
+      if (this.isFree && departures.queue.deferPending(id)) outbox.flushOutbox();
     };
     this.intent = Object.freeze({ id, time, cancel, deferPreparationFailure });
     departures.queue.reserve(id, lane);
@@ -79,6 +78,6 @@ export class HeldPlace {
 
   private leave(): void {
     this.departures.queue.cancelPending(this.intent.id);
-    this.flush();
+    this.outbox.flushOutbox();
   }
 }

@@ -108,7 +108,7 @@ export class GroupConversation implements OpenChat {
     changed: () => {
       if (!this.closed) this.hub.emit();
     },
-    flush: () => this.outbox.kickPending(),
+    flush: () => this.outbox.flushOutbox(),
   });
   readonly outbox: GroupOutbox = new GroupOutbox(this);
   readonly sentWires = new SentWires(this);

@@ -55,7 +55,7 @@ export const lifecycleOperations = {
   async flush(this: GroupConversation): Promise<void> {
     if (this.readOnly) return;
     this.incomingFiles.startPendingMedia();
-    this.outbox.kickPending();
+    this.outbox.flushOutbox();
     await this.deletions.withdraw();
     await this.reads.flushReadMarkers();
     await this.waitingChanges.flushControls();

@@ -65,7 +65,7 @@ export class IncomingFiles {
     let due = NEVER;
     if (hub.mediaActive && !files.fetching) {
       for (const message of chat.pendingWork().downloads) {
-        if (!this.pendingFile(message)) continue;
+        if (!this.isAwaited(message)) continue;
         const at = files.turnOf(groupMessageKey(message));
         if (at >= due) continue;
         next = message;
@@ -79,7 +79,7 @@ export class IncomingFiles {
     const ref = next;
     const run = async () => {
       const message = findGroupMessage(chat.messages, ref);
-      if (message && hub.mediaActive && this.pendingFile(message)) await this.finishPendingMedia(message);
+      if (message && hub.mediaActive && this.isAwaited(message)) await this.finishPendingMedia(message);
       else this.startPendingMedia();
     };
     hub.pendingMedia.set(chat, due, run, () => (chat.visible ? 1 : 0));
@@ -105,7 +105,7 @@ export class IncomingFiles {
   async retryIncomingAttachment(id: string, author?: string): Promise<void> {
     this.chat.assertOpen();
     const [message, another] = this.chat.pendingWork().downloads.filter(message => {
-      return message.id === id && (author === undefined || message.author === author) && this.pendingFile(message);
+      return message.id === id && (author === undefined || message.author === author) && this.isAwaited(message);
     });
     if (!message || another) return;
     this.forget(groupMessageKey(message));
@@ -122,7 +122,7 @@ export class IncomingFiles {
       } catch (failure) {
         clearGroupMediaPrefetch(chat, key => key !== prefetchKey(message));
         const held = findGroupMessage(chat.messages, message);
-        if (!chat.hub.mediaActive || signal.aborted || !held || !this.pendingFile(held)) return;
+        if (!chat.hub.mediaActive || signal.aborted || !held || !this.isAwaited(held)) return;
         await this.noteFailure(held, failure);
       }
     });
@@ -142,7 +142,7 @@ export class IncomingFiles {
       const awaited = new Set(
         chat
           .pendingWork()
-          .downloads.filter(message => this.pendingFile(message))
+          .downloads.filter(message => this.isAwaited(message))
           .map(groupMessageKey),
       );
       for (const key of paused) if (!awaited.has(key)) this.forget(key);
@@ -165,7 +165,7 @@ export class IncomingFiles {
   }
 
   /** Whether the file of this message may be fetched now. */
-  private pendingFile(message: GroupMessage): boolean {
+  private isAwaited(message: GroupMessage): boolean {
     const { mediaDownload, deleted, serverDeleted, remote } = message;
     const { closed, readOnly, removedMediaKeys } = this.chat;
     if (!mediaDownload || deleted || serverDeleted || !remote || closed || readOnly) return false;
@@ -219,7 +219,7 @@ export class IncomingFiles {
     if (isConfirmed) await secureActive(chat, true);
     await chat.serial(async () => {
       const held = findGroupMessage(chat.messages, message);
-      if (!held || !this.pendingFile(held)) throw new MediaGoneError();
+      if (!held || !this.isAwaited(held)) throw new MediaGoneError();
       const isDue = isConfirmed && held.from === 'peer' && !held.deliveryReceiptSent;
       const receipt = isDue ? await receiptFor(chat, held, held.readAt ? 'read' : 'delivered') : undefined;
       const keep = (stored: GroupMessage): GroupMessage => {

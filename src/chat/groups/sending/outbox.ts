@@ -31,7 +31,7 @@ export class GroupOutbox {
   }
 
   /** Starts what is due. */
-  kickPending(): void {
+  flushOutbox(): void {
     this.pause();
     const { chat, withheld } = this;
     if (chat.closed || chat.hub.closed || chat.readOnly) return;
@@ -47,10 +47,10 @@ export class GroupOutbox {
       if (left > 0) pause = Math.min(pause, left);
       else this.retry(id).catch(() => {});
     }
-    if (Number.isFinite(pause)) this.wake = setTimeout(() => this.kickPending(), pause);
+    if (Number.isFinite(pause)) this.wake = setTimeout(() => this.flushOutbox(), pause);
   }
 
-  /** Nothing begins by itself until `kickPending`. */
+  /** Nothing begins by itself until `flushOutbox`. */
   pause(): void {
     clearTimeout(this.wake);
     this.wake = undefined;
@@ -95,7 +95,7 @@ export class GroupOutbox {
       return await work();
     } finally {
       for (const { id } of unsent) withheld.delete(id);
-      this.kickPending();
+      this.flushOutbox();
     }
   }
 
@@ -107,7 +107,7 @@ export class GroupOutbox {
       if (asked?.retryBlocked) {
         await addressAnew(chat, asked);
         // The user was asked for the last one: the others go first.
-        this.kickPending();
+        this.flushOutbox();
       }
       await chat.departures.queue.run(id, laneOf(findOwnMessage(chat, id) ?? {}), async (signal, release) => {
         await sendWaiting(chat, id, signal, release);

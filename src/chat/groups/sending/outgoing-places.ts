@@ -51,7 +51,7 @@ export class OutgoingPlaces {
     this.lastTime = preset?.time === undefined ? time : Math.max(lastTime, time);
     const { recipients, recipientEpochs } = { ...audienceOf(chat.summary, publicKey), ...preset };
 
-    const held = new HeldPlace({ id, time }, lane, departures, () => outbox.kickPending());
+    const held = new HeldPlace({ id, time }, lane, departures, outbox);
     const { historyKey } = hub.identity;
     this.taken.set(held.intent, { id, time, owner: publicKey, historyKey, epoch, recipients, recipientEpochs, held });
     return held.intent;

@@ -131,7 +131,7 @@ async function deliver(
     onQueued?.(message.id);
     if (!chat.isSilentActivity(message)) chat.hub.hooks.sent?.();
   } catch (failure) {
-    chat.outbox.kickPending();
+    chat.outbox.flushOutbox();
     throw failure;
   }
   await chat.outbox.retry(message.id);

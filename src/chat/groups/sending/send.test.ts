@@ -114,7 +114,7 @@ test('what waits leaves after a restart, as the very same message', async () => 
   const next = await newHub(server.client);
   await next.initialize();
   const reopened = next.conversations.get(group.id)!;
-  reopened.outbox.kickPending();
+  reopened.outbox.flushOutbox();
   await vi.waitFor(() => expect(own(reopened)).toEqual([['Hello', 'queued']]));
   expect(bodies()).toHaveLength(2);
   expect(bodies()[1]).toEqual(bodies()[0]);
@@ -146,7 +146,7 @@ test('a clock that is put right keeps no message waiting', async () => {
   await expect(chat.sendText('Hello')).rejects.toThrow('No.');
   accepting(server);
   clock.mockReturnValue(now);
-  chat.outbox.kickPending();
+  chat.outbox.flushOutbox();
   await vi.waitFor(() => expect(own(chat)).toEqual([['Hello', 'queued']]));
 });
 

@@ -76,7 +76,7 @@ async function run(
     await submit(chat, wire, attachment, signal, true);
     check();
     release();
-    chat.outbox.kickPending();
+    chat.outbox.flushOutbox();
   }
   await withMediaTransfer('send', signal, async () => {
     const missing = Array.from({ length: file.parts }, (_, index) => index).filter(index => !uploaded.includes(index));

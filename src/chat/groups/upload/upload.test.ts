@@ -228,7 +228,7 @@ test('a file that all have got is still sent until the server confirms it, and n
   await expect(chat.sendAttachment(photo, bytes)).rejects.toThrow('No.');
   server.answers[SEND] = answer!;
   chat.departures.pauses.clear();
-  chat.outbox.kickPending();
+  chat.outbox.flushOutbox();
   await vi.waitFor(() => expect(chat.messages).toMatchObject([{ status: 'delivered', remote: { seq: 1 } }]));
   const left = async () => (await attachmentBlobs.keys(chat.blobPrefix)).filter(key => !key.includes(':part:'));
   await vi.waitFor(async () => expect(await left()).toEqual([]));

@@ -29,7 +29,7 @@ export class DeliveryReceipts {
   ) {}
 
   /** For a chat message, which the user may have before their eyes: then it is read. */
-  async receivedChatReceipt(packet: PeerPacket, isSecure: boolean): Promise<void> {
+  async confirmMessage(packet: PeerPacket, isSecure: boolean): Promise<void> {
     const { chat } = this;
     const message = findMessage(chat.messages, { id: packet.id, from: 'peer' });
     const isText = packet.type === 'text' && message && !message.deleted && !message.profileCover;
@@ -40,7 +40,7 @@ export class DeliveryReceipts {
       if (!isSecure && !SECURE_MESSAGING_REQUIRED) await read;
       else read.catch(() => {});
     } else {
-      await this.receivedReceipt(packet.id, message?.readAt !== undefined, isSecure);
+      await this.confirm(packet.id, message?.readAt !== undefined, isSecure);
     }
   }
 
@@ -49,7 +49,7 @@ export class DeliveryReceipts {
    * must become secure first. One that can't be kept is given up: its message is stored, and would hold back all others if it came
    * again.
    */
-  async receivedReceipt(messageId: string, isRead: boolean, isSecure: boolean): Promise<void> {
+  async confirm(messageId: string, isRead: boolean, isSecure: boolean): Promise<void> {
     const { chat } = this;
     const receipt = chat.packet('receipt', { messageId, ...(isRead && { status: 'read' }) });
     if (!isSecure && !SECURE_MESSAGING_REQUIRED) return chat.transmit(receipt);

@@ -90,7 +90,7 @@ export class ConversationInbox {
     if (late.has(id)) return;
     late.add(id);
     try {
-      if (packet.type !== 'location' && mayGoOn()) await receipts.receivedChatReceipt(packet, false);
+      if (packet.type !== 'location' && mayGoOn()) await receipts.confirmMessage(packet, false);
       if (mayGoOn()) await chat.hooks.processed(id);
       if (mayGoOn()) await server.ack(from, id);
     } catch {

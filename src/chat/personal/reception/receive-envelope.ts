@@ -56,7 +56,7 @@ export async function receiveEnvelope(
   if (stored && !chat.closed) chat.hooks.socialReceived(stored);
   // The sender of a secure one hears of it once its file is here.
   if (source && stored?.secureMedia) chat.secureFiles.finishSecureSocialAttachment(stored).catch(() => {});
-  else await chat.receipts.receivedReceipt(id, false, source !== undefined);
+  else await chat.receipts.confirm(id, false, source !== undefined);
   return true;
 }
 
@@ -119,6 +119,6 @@ async function isEnvelopeLive(
   await removeAttachment(identity, peer, 'peer', id);
   await removeVoice(identity, peer, 'peer', id);
   // The user has removed it before its sender heard that it had come.
-  if (!state.revoked) await chat.receipts.receivedReceipt(id, false, isSecure);
+  if (!state.revoked) await chat.receipts.confirm(id, false, isSecure);
   return false;
 }

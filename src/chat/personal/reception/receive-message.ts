@@ -30,7 +30,7 @@ export async function receiveMessage(
   }
   if (await isOutdated(chat, content)) {
     await discard(chat, packet.id);
-    await chat.receipts.receivedReceipt(packet.id, false, source !== undefined);
+    await chat.receipts.confirm(packet.id, false, source !== undefined);
     return true;
   }
   if (statusStory) {
@@ -49,7 +49,7 @@ export async function receiveMessage(
   const isNew = await store(chat, packet, message, recording);
   if (isNew && !profileCover) bringToFront(chat);
   if (profileCover) await chat.publications.purgeExpiredStories();
-  if (!skipChatReceipt) await chat.receipts.receivedChatReceipt(packet, source !== undefined);
+  if (!skipChatReceipt) await chat.receipts.confirmMessage(packet, source !== undefined);
   return true;
 }
 

@@ -55,7 +55,7 @@ async function takeIn(chat: Conversation, message: SecureReceivedMessage): Promi
   const ref: HistoryRef = { id, from: own ? 'me' : 'peer' };
   if (CHAT_MESSAGES.includes(payload.type) && (await isDeletedHere(chat, ref))) {
     if (own) return;
-    await chat.receipts.receivedReceipt(id, false, true);
+    await chat.receipts.confirm(id, false, true);
     return chat.hooks.processed(id);
   }
   await assertSameSource(chat, message, ref);
@@ -158,7 +158,7 @@ async function storeFileMessage(
     return findMessage(chat.messages, message);
   });
   if (stored?.mediaDownload) chat.secureFiles.finishSecureAttachment(stored).catch(() => {});
-  else await chat.receipts.receivedReceipt(id, stored?.readAt !== undefined, true);
+  else await chat.receipts.confirm(id, stored?.readAt !== undefined, true);
 }
 
 function isSameFile(one: ChatMessage, other: ChatMessage): boolean {

@@ -68,7 +68,7 @@ export class SecureFiles {
         () => false,
       );
       if (!isHere) await receiveSecureFile(chat, { id, data: { secureMedia } }, attachment, from);
-      if (from === 'peer') await this.receipts.receivedReceipt(id, false, true);
+      if (from === 'peer') await this.receipts.confirm(id, false, true);
       else if (await envelopeWithdrawalPending(identity, peer, id, true)) await removeSocialLetter(identity, letter);
     });
   }
@@ -98,7 +98,7 @@ export class SecureFiles {
       if (from === 'peer') {
         // Before the mark goes: an app that is killed in between comes back to the file, and so to the receipt.
         const isRead = findMessage(chat.messages, message)?.readAt !== undefined;
-        await this.receipts.receivedReceipt(id, isRead, true);
+        await this.receipts.confirm(id, isRead, true);
       }
       await markDownload(chat, message);
     } catch (failure) {
@@ -162,7 +162,7 @@ export async function confirmWithoutFiles(receipts: DeliveryReceipts, messages: 
   for (const message of messages) {
     const { id, from, secureMedia, secureRoom, mediaDownload, readAt } = message;
     if ((from === 'peer' && secureMedia && mediaDownload) || (secureRoom && isAwaited(message))) {
-      await receipts.receivedReceipt(id, readAt !== undefined, true);
+      await receipts.confirm(id, readAt !== undefined, true);
     }
   }
 }

@@ -29,7 +29,7 @@ export class OutgoingPlaces {
     const id = begun.id ?? hex(randomBytes(16));
     const time = begun.time ?? timeAfter(lastTime, chat.messages.at(-1)?.time);
     this.lastTime = begun.time === undefined ? time : Math.max(lastTime, time);
-    const place = new HeldPlace({ id, time }, lane, departures, () => outbox.flushOutbox());
+    const place = new HeldPlace({ id, time }, lane, departures, outbox);
     this.held.set(place.intent, place);
     return place.intent;
   }

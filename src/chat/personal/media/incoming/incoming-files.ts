@@ -88,7 +88,7 @@ export class IncomingFiles {
       // What nobody can have any more would keep later messages from coming.
       return this.files.isLost(id);
     }
-    await this.receipts.receivedReceipt(id, shown?.readAt !== undefined, false);
+    await this.receipts.confirm(id, shown?.readAt !== undefined, false);
     return true;
   }
 
@@ -152,7 +152,7 @@ export class IncomingFiles {
       this.files.endPause(id);
       const card = findMessage(chat.messages, { id, from: 'peer' });
       if (!card || card.deleted || !mayReceive(chat)) return;
-      await this.receipts.receivedReceipt(id, card.readAt !== undefined, false);
+      await this.receipts.confirm(id, card.readAt !== undefined, false);
       await chat.hooks.processed(id);
       if (mayReceive(chat)) await server.ack(peer, id);
     } catch (error) {

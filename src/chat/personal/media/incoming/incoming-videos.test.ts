@@ -215,7 +215,7 @@ test.each(['deleted', 'cleared'] as const)('nothing is left of a video that come
   expect([shown.messages, recordsOf(), await attachmentBlobs.keys('file:')]).toEqual([[], [], []]);
   expect(new Set(device.removed)).toEqual(new Set([ID]));
   // Its header would come for ever, and its sender wait.
-  const receipt = vi.spyOn(chat.receipts, 'receivedReceipt');
+  const receipt = vi.spyOn(chat.receipts, 'confirm');
   await chat.inbox.receive(header);
   expect(receipt.mock.calls).toEqual([[ID, false, false]]);
   expect([relay.calls, recordsOf(), shown]).toMatchObject([['acknowledge'], [], { messages: [], errors: [] }]);

@@ -107,7 +107,7 @@ export class IncomingVideos {
     const { chat } = this;
     const card = incomingCard(chat, id);
     if (!card || !isComplete(card)) throw new Error(NO_COPY);
-    await this.receipts.receivedReceipt(id, card.readAt !== undefined, card.secureRoom !== undefined);
+    await this.receipts.confirm(id, card.readAt !== undefined, card.secureRoom !== undefined);
     await acknowledge?.();
     await removeMediaV2ReceiveJournal(chat, id);
   }
@@ -227,7 +227,7 @@ export class IncomingVideos {
     const card = incomingCard(chat, id);
     // The user has deleted it: a header that nobody takes would come again for ever. Nothing else would tell its sender.
     if (!card) {
-      await this.receipts.receivedReceipt(id, false, journal.kind === 'secure');
+      await this.receipts.confirm(id, false, journal.kind === 'secure');
       return true;
     }
     this.scheduleMediaV2OpenReconciliation(server, 0);

@@ -92,7 +92,7 @@ test.each(['deleted', 'cleared'])(
   async how => {
     const { chat } = await startChat(newServer(friend));
     await receive(chat);
-    const receipt = vi.spyOn(chat.receipts, 'receivedReceipt');
+    const receipt = vi.spyOn(chat.receipts, 'confirm');
     if (how === 'cleared') await clearChat(chat);
     else await chat.deleteMessages([{ id: ID, from: 'peer' }]);
     expect(receipt.mock.calls).toEqual([[ID, false, true]]);
