@@ -131,20 +131,3 @@ export class Departures<Message extends Row = Row> {
     return this.sender.reasonOf ? this.sender.reasonOf(id, failure) : failure;
   }
 }
-
-type Departing = { readonly departures: Pick<Departures, 'isStaged' | 'isSending' | 'errorOf'> };
-
-/** What screens and tools ask of the departures, through the chat. */
-export const departureOperations = {
-  stagedText(this: Departing, id: string): boolean {
-    return this.departures.isStaged(id);
-  },
-
-  outgoingSending(this: Departing, id: string): boolean {
-    return this.departures.isSending(id);
-  },
-
-  outgoingError(this: Departing, id: string): string | undefined {
-    return this.departures.errorOf(id);
-  },
-};

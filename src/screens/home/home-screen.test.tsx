@@ -46,7 +46,7 @@ beforeEach(async () => {
   applyLanguage('ru');
   hub = await startedHub();
   hub.server = 'online';
-  hub.call = callIn;
+  Object.assign(hub, { call: callIn });
   callIn.mockResolvedValue();
 });
 afterEach(() => {

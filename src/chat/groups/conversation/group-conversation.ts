@@ -1,4 +1,3 @@
-import { addOperations, type Joined } from '@/basics/class-operations';
 import { createSerialQueue } from '@/basics/serial-queue';
 import type { Identity } from '@/core/crypto/identity';
 import type { VoiceMessage } from '@/core/formats/voice-message';
@@ -10,7 +9,7 @@ import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/mes
 import { PendingReactions, type ReactionValue } from '@/model/messages/reactions';
 import type { ChatTargetKey } from '@/model/messages/unsent/drafts';
 import type { SecureChatTarget } from '@/secure/protocol/chat/target';
-import { Departures, departureOperations } from '../../departures';
+import { Departures } from '../../departures';
 import type { SealedPartReader } from '../../media/transfer/part-exchange';
 import type { SendLane } from '../../message-send-queue';
 import type { BegunMessage, NamedMessage, OpenChat } from '../../open-chat';
@@ -37,7 +36,6 @@ import { UnsavedTexts } from '../sending/unsaved-texts';
 import { isStillWaiting, reasonOf } from '../sending/waiting-messages';
 import { wireOperations } from '../sending/wire';
 import { sendStreamingGroupVideo } from '../video/streaming-send';
-import { closingOperations } from './closing';
 import { historyChangeOperations } from './history-change';
 import type { GroupControl, GroupHistoryRecord } from './history-record';
 import { lifecycleOperations } from './lifecycle';
@@ -47,25 +45,10 @@ import type { KnownHistory } from './stored-history';
 import { type ActivitySnapshot, type UnreadSnapshot, unreadOperations } from './unread';
 import { type GroupWorkIndex, workIndexOperations } from './work-index';
 
-/** Every operation of a group chat, by area: each file holds its methods, written with `this: GroupConversation`. */
-const areas = [
-  departureOperations,
-  historyChangeOperations,
-  loadingOperations,
-  lifecycleOperations,
-  unreadOperations,
-  workIndexOperations,
-  closingOperations,
-  wireOperations,
-] as const;
-
-export interface GroupConversation extends Joined<typeof areas> {}
-
 /**
  * The engine of one group chat, for one membership of the open profile: who leaves and comes back gets a new one. The hub
  * makes it and gives it each new record of the group.
  */
-// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the last line gives the class what the interface promises
 export class GroupConversation implements OpenChat {
   readonly target: ChatTargetKey;
   readonly historyKey: string;
@@ -139,6 +122,29 @@ export class GroupConversation implements OpenChat {
   workIndex?: GroupWorkIndex;
   activity?: ActivitySnapshot;
   counted?: UnreadSnapshot;
+
+  // Operations that lie in the files of their areas, each written with `this: GroupConversation`.
+  readonly assertOpen = historyChangeOperations.assertOpen;
+  readonly assertSending = historyChangeOperations.assertSending;
+  readonly assertMediaProfile = historyChangeOperations.assertMediaProfile;
+  readonly serial = historyChangeOperations.serial;
+  readonly change = historyChangeOperations.change;
+  readonly commit = historyChangeOperations.commit;
+  readonly applyLocal = historyChangeOperations.applyLocal;
+  readonly load = loadingOperations.load;
+  readonly storedRecord = loadingOperations.storedRecord;
+  readonly attachSecure = lifecycleOperations.attachSecure;
+  readonly detachSecure = lifecycleOperations.detachSecure;
+  readonly reconcileLifecycle = lifecycleOperations.reconcileLifecycle;
+  readonly setVisible = lifecycleOperations.setVisible;
+  readonly flush = lifecycleOperations.flush;
+  readonly setMuted = lifecycleOperations.setMuted;
+  readonly prepareProtection = lifecycleOperations.prepareProtection;
+  readonly isTalk = unreadOperations.isTalk;
+  readonly isSilentActivity = unreadOperations.isSilentActivity;
+  readonly countUnread = unreadOperations.countUnread;
+  readonly pendingWork = workIndexOperations.pendingWork;
+  readonly packetWire = wireOperations.packetWire;
 
   constructor(
     readonly hub: GroupHub,
@@ -263,6 +269,35 @@ export class GroupConversation implements OpenChat {
   get presentedMessages(): readonly GroupMessage[] {
     return this.reactionPreview.rows(this.departures.texts.rows(this.messages));
   }
-}
 
-addOperations(GroupConversation, areas);
+  stagedText(id: string): boolean {
+    return this.departures.isStaged(id);
+  }
+
+  outgoingSending(id: string): boolean {
+    return this.departures.isSending(id);
+  }
+
+  outgoingError(id: string): string | undefined {
+    return this.departures.errorOf(id);
+  }
+
+  /** For good: what runs fails at its next step. What is stored stays. */
+  close(): void {
+    if (this.closed) return;
+    if (this.hub.outgoingVideoParts?.chat === this) this.hub.outgoingVideoParts = undefined;
+    // First: each message that gives up its place looks for another one to send.
+    this.closed = true;
+    this.departures.close();
+    this.detachSecure();
+    this.stopWakes();
+    this.mediaController.abort();
+    this.incomingFiles.pausePendingMedia();
+    this.openedFiles.close();
+  }
+
+  stopWakes(): void {
+    this.outbox.pause();
+    this.waitingChanges.stop();
+  }
+}

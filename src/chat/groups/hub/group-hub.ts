@@ -1,6 +1,5 @@
-import { addOperations, type Joined } from '@/basics/class-operations';
 import { createSingleFlight } from '@/basics/single-flight';
-import type { Identity } from '@/core/crypto/identity';
+import { type Identity, sameKeys } from '@/core/crypto/identity';
 import type { Group } from '@/model/messages/groups/group-record';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { RandomSource } from '@/platform/random';
@@ -18,7 +17,6 @@ import type { GroupStorage } from '../storage/group-storage-type';
 import { GroupDirectory } from './directory';
 import { DirectorySync } from './directory-sync';
 import { GroupOrder } from './group-order';
-import { hubLifeOperations } from './hub-life';
 import type { GroupHubHooks, WallpaperLoad } from './hub-records';
 import { LiveInbox } from './live-inbox';
 import { GroupNotices } from './message-notice';
@@ -26,25 +24,7 @@ import { picturesOperations } from './pictures';
 import { refreshOperations } from './refresh';
 import { serverPolicyOperations } from './server-policy';
 
-/** Every operation of the hub, by area: each file holds its methods, written with `this: GroupHub`. */
-const areas = [
-  hubLifeOperations,
-  serverPolicyOperations,
-  refreshOperations,
-  picturesOperations,
-  serverChangeOperations,
-  createGroupOperations,
-  togetherGroupOperations,
-  removalOperations,
-  lifecycleActionOperations,
-  audienceOperations,
-  mutingOperations,
-] as const;
-
-export interface GroupHub extends Joined<typeof areas> {}
-
 /** The group chats of one profile. A closed hub is never opened again. */
-// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the last line gives the class what the interface promises
 export class GroupHub {
   /** What the server can do. */
   protocol: 1 | 2 = 2;
@@ -87,6 +67,25 @@ export class GroupHub {
   readonly secureRemovals = createSingleFlight<Group | undefined>();
   readonly lifecycleActions = createSingleFlight<Group | undefined>();
   outgoingVideoParts?: OutgoingVideoPartReuse | undefined;
+
+  // Operations that lie in the files of their areas, each written with `this: GroupHub`.
+  readonly initialize = serverPolicyOperations.initialize;
+  readonly refresh = refreshOperations.refresh;
+  readonly wallpaper = picturesOperations.wallpaper;
+  readonly cover = picturesOperations.cover;
+  readonly profileCover = picturesOperations.profileCover;
+  readonly mutate = serverChangeOperations.mutate;
+  readonly update = serverChangeOperations.update;
+  readonly add = serverChangeOperations.add;
+  readonly role = serverChangeOperations.role;
+  readonly leave = serverChangeOperations.leave;
+  readonly delete = serverChangeOperations.delete;
+  readonly create = createGroupOperations.create;
+  readonly createTogether = togetherGroupOperations.createTogether;
+  readonly remove = removalOperations.remove;
+  readonly secureLifecycle = lifecycleActionOperations.secureLifecycle;
+  readonly assertSecureAudience = audienceOperations.assertSecureAudience;
+  readonly setMuted = mutingOperations.setMuted;
 
   constructor(
     readonly identity: Identity,
@@ -136,6 +135,41 @@ export class GroupHub {
   get mayReceive(): boolean {
     return this.hooks.canReceive?.() !== false;
   }
-}
 
-addOperations(GroupHub, areas);
+  assertOpen(): void {
+    if (this.closed) throw new Error('Общий чат закрыт.');
+  }
+
+  /** Tells the owner of a change; a closed hub tells nobody. */
+  emit(): void {
+    if (!this.closed) this.hooks.changed?.();
+  }
+
+  /** Whether these are still the keys that the hub works with. */
+  sameDirectoryIdentity(identity: Identity): boolean {
+    return sameKeys(this.identity, identity);
+  }
+
+  /** When the app leaves the screen. */
+  pausePendingMedia(): void {
+    this.pendingMedia.clear();
+    for (const conversation of this.conversations.values()) conversation.incomingFiles.pausePendingMedia();
+  }
+
+  async clearHistory(groupId: string): Promise<void> {
+    await this.conversations.get(groupId)?.deletions.clear();
+  }
+
+  /** For good. What is stored stays. */
+  close(): void {
+    this.closed = true;
+    this.directory.close();
+    this.directorySync.close();
+    this.pendingMedia.clear();
+    this.wallpapers.clear();
+    this.notices.close();
+    for (const conversation of this.conversations.values()) conversation.close();
+    this.conversations.clear();
+    this.groups = [];
+  }
+}

@@ -5,9 +5,10 @@ import { person } from '@/model/contacts/contacts.fixture';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { androidRuntimeStandIn } from '@/native/stand-ins/android-runtime';
 import { newFriend } from '../conversation/conversation.fixture';
-import { Messenger } from '../messenger/messenger';
+import type { Messenger } from '../messenger/messenger';
 import { addDialog, signIn } from '../messenger/messenger.fixture';
 import { attachMessengerRuntime, retainedMessenger } from '../messenger/messenger-runtime';
+import { wakeRequestsOperations } from '../polling/poll-pauses';
 import { previewFallbackCall } from './call-preview';
 import { describe } from './call-sessions.fixture';
 
@@ -26,7 +27,7 @@ beforeEach(async () => {
   notifyCallPreview.mockClear();
   isActive = true;
   hearsCalls = false;
-  vi.spyOn(Messenger.prototype, 'poll').mockResolvedValue();
+  vi.spyOn(wakeRequestsOperations, 'poll').mockResolvedValue();
   const signalReceptionAllowed = async () => hearsCalls;
   provideNativeModule('RuzeZivuvorIzovera', { ...androidRuntimeStandIn, signalReceptionAllowed, notifyCallPreview });
   resetDevice();

@@ -1,4 +1,3 @@
-import { addOperations, type Joined } from '@/basics/class-operations';
 import { createSerialQueue } from '@/basics/serial-queue';
 import type { Identity } from '@/core/crypto/identity';
 import type { ConnectionMode } from '@/core/formats/connection-mode';
@@ -14,7 +13,7 @@ import type { ChatTargetKey } from '@/model/messages/unsent/drafts';
 import { assertActionAllowed } from '@/net/api/access/allowed-actions';
 import type { ServerClient } from '@/net/api/client/server-client';
 import type { SecureChatTarget } from '@/secure/protocol/chat/target';
-import { Departures, departureOperations } from '../../departures';
+import { Departures } from '../../departures';
 import type { SealedPartReader } from '../../media/transfer/part-exchange';
 import type { SendLane } from '../../message-send-queue';
 import type { BegunMessage, NamedMessage, OpenChat } from '../../open-chat';
@@ -48,7 +47,6 @@ import { sendVoice } from '../sending/send-voice';
 import { UnsavedTexts } from '../sending/unsaved-texts';
 import { profileAnnouncer } from '../transport/profile-announcement';
 import { transmitOperations } from '../transport/transmit';
-import { closingOperations } from './closing';
 import { historyChangeOperations } from './history-change';
 import type { ConversationHooks } from './hooks';
 import { lifecycleOperations } from './lifecycle';
@@ -57,21 +55,7 @@ import { VisibleHistory } from './visible-history';
 import type { ConversationWorkIndex } from './work-index';
 import { awaitsOrdinarySending, workIndexOperations } from './work-index';
 
-/** Operations of the chat itself, by area: each file holds its methods, written with `this: Conversation`. */
-const areas = [
-  departureOperations,
-  workIndexOperations,
-  loadingOperations,
-  historyChangeOperations,
-  lifecycleOperations,
-  closingOperations,
-  transmitOperations,
-] as const;
-
-export interface Conversation extends Joined<typeof areas> {}
-
 /** The engine of one personal chat: one open profile and one contact. Screens and the `Messenger` call it; it knows neither. */
-// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the last line gives the class what the interface promises
 export class Conversation implements OpenChat {
   readonly target: ChatTargetKey;
   readonly readOnly = false;
@@ -133,6 +117,24 @@ export class Conversation implements OpenChat {
   readonly deletedMessages = new DeletedMessages();
   readonly deletions = new ConversationDeletions(this, this.departures);
   readonly announceProfile = profileAnnouncer(this);
+
+  // Operations that lie in the files of their areas, each written with `this: Conversation`.
+  readonly pendingWork = workIndexOperations.pendingWork;
+  readonly load = loadingOperations.load;
+  readonly serial = historyChangeOperations.serial;
+  readonly assertOpen = historyChangeOperations.assertOpen;
+  readonly assertSending = historyChangeOperations.assertSending;
+  readonly historySignal = historyChangeOperations.historySignal;
+  readonly commit = historyChangeOperations.commit;
+  readonly syncImportedHistory = historyChangeOperations.syncImportedHistory;
+  readonly changeMessage = historyChangeOperations.changeMessage;
+  readonly connectServer = lifecycleOperations.connectServer;
+  readonly flush = lifecycleOperations.flush;
+  readonly goOnAfterOutage = lifecycleOperations.goOnAfterOutage;
+  readonly prepareProtection = lifecycleOperations.prepareProtection;
+  readonly importCode = lifecycleOperations.importCode;
+  readonly packet = transmitOperations.packet;
+  readonly transmit = transmitOperations.transmit;
 
   constructor(
     readonly identity: Identity,
@@ -240,6 +242,42 @@ export class Conversation implements OpenChat {
   retry(id: string): Promise<void> {
     return this.outbox.retry(id);
   }
-}
 
-addOperations(Conversation, areas);
+  stagedText(id: string): boolean {
+    return this.departures.isStaged(id);
+  }
+
+  outgoingSending(id: string): boolean {
+    return this.departures.isSending(id);
+  }
+
+  outgoingError(id: string): string | undefined {
+    return this.departures.errorOf(id);
+  }
+
+  /** For good: what runs fails, and nothing is shown any more. */
+  close(): void {
+    if (this.closed) return;
+    this.unregisterSecure?.();
+    this.unregisterSecure = undefined;
+    // First: each message that gives up its place looks for another one to send.
+    this.closed = true;
+    this.departures.close();
+    this.outgoingVideos.close();
+    this.incomingVideos.close();
+    this.historyAbort.abort();
+    this.history.close();
+    this.server?.close();
+    this.calls.disconnect();
+  }
+
+  /** Closes, and resolves when nothing of the chat is written any more. */
+  async closeAndWait(): Promise<void> {
+    const videos = [
+      ...[...this.incomingVideos.mediaV2Receives.values()].map(({ work }) => work),
+      this.outgoingVideos.idle(),
+    ];
+    this.close();
+    await Promise.all([this.operations.idle(''), ...videos]);
+  }
+}

@@ -5,7 +5,7 @@ import { getIdentity, nativeProfile } from '@/core/crypto/profile/native-profile
 import { accountChanged } from '@/model/contacts/account-listeners';
 import { provideNativeModule } from '@/native/find-module.memory';
 import { androidRuntimeStandIn } from '@/native/stand-ins/android-runtime';
-import { Messenger } from './messenger';
+import { wakeRequestsOperations } from '../polling/poll-pauses';
 import { signIn } from './messenger.fixture';
 import { attachMessengerRuntime, type MessengerRuntimeState, watchAndroidBackgroundPolicy } from './messenger-runtime';
 import { type RestoredHub, restoreMessengerFromPush } from './push-restore';
@@ -27,7 +27,7 @@ const hubOf = (owner: string) =>
   });
 
 beforeEach(async () => {
-  vi.spyOn(Messenger.prototype, 'poll').mockResolvedValue();
+  vi.spyOn(wakeRequestsOperations, 'poll').mockResolvedValue();
   provideNativeModule('RuzeZivuvorIzovera', Object.assign(phone, androidRuntimeStandIn));
   resetDevice();
   await nativeProfile.initialize();

@@ -1,4 +1,3 @@
-import { addOperations, type Joined } from '@/basics/class-operations';
 import { createListeners } from '@/basics/listeners';
 import { createSingleFlight } from '@/basics/single-flight';
 import type { SystemCalls } from '@/calls/state/system-calls';
@@ -43,26 +42,7 @@ import { Toast } from './toast';
 /** So often screens are drawn while many messages come in. */
 const REDRAW_MS = 100;
 
-/** Every operation of the hub, by area: each file holds its methods, written with `this: Messenger`. */
-const areas = [
-  hubLifeOperations,
-  readMarksOperations,
-  blockedContactsOperations,
-  screenRequestsOperations,
-  wakeRequestsOperations,
-  receptionSnapshotOperations,
-  receptionLoopOperations,
-  refreshOperations,
-  presenceOperations,
-  nativeWakeOperations,
-  messengerCallsOperations,
-  nativeCallEndOperations,
-] as const;
-
-export interface Messenger extends Joined<typeof areas> {}
-
 /** The personal chats of the open profile. There is one for each profile scope; a closed one is never opened again. */
-// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the last line gives the class what the interface promises
 export class Messenger {
   readonly dialogs = new Map<string, Dialog>();
   readonly presence = new Map<string, PeerPresence>();
@@ -124,6 +104,36 @@ export class Messenger {
   /** Ends what `start` began. */
   readonly watches: (() => void)[] = [];
 
+  // Operations that lie in the files of their areas, each written with `this: Messenger`.
+  readonly start = hubLifeOperations.start;
+  readonly close = hubLifeOperations.close;
+  readonly isForegroundChat = readMarksOperations.isForegroundChat;
+  readonly markRead = readMarksOperations.markRead;
+  readonly replaceBlocklist = blockedContactsOperations.replaceBlocklist;
+  readonly applyBlocklist = blockedContactsOperations.applyBlocklist;
+  readonly readyDialog = screenRequestsOperations.readyDialog;
+  readonly dismissToast = screenRequestsOperations.dismissToast;
+  readonly updateContactSound = screenRequestsOperations.updateContactSound;
+  readonly linkPreview = screenRequestsOperations.linkPreview;
+  readonly wake = wakeRequestsOperations.wake;
+  readonly wakeInbox = wakeRequestsOperations.wakeInbox;
+  readonly refreshOpenedNativeChat = wakeRequestsOperations.refreshOpenedNativeChat;
+  readonly requestWake = wakeRequestsOperations.requestWake;
+  readonly poll = wakeRequestsOperations.poll;
+  readonly drainCandidateAcks = wakeRequestsOperations.drainCandidateAcks;
+  readonly prepareNextReception = receptionSnapshotOperations.prepareNextReception;
+  readonly snapshotCurrent = receptionSnapshotOperations.snapshotCurrent;
+  readonly runPoll = receptionLoopOperations.runPoll;
+  readonly inboxDue = receptionLoopOperations.inboxDue;
+  readonly refresh = refreshOperations.refresh;
+  readonly refreshPresence = presenceOperations.refreshPresence;
+  readonly receiveNativeWake = nativeWakeOperations.receiveNativeWake;
+  readonly call = messengerCallsOperations.call;
+  readonly accept = messengerCallsOperations.accept;
+  readonly hangup = messengerCallsOperations.hangup;
+  readonly dismissBusy = messengerCallsOperations.dismissBusy;
+  readonly endNativeCall = nativeCallEndOperations.endNativeCall;
+
   /** `changed` is called on every change that screens must see; `sound` plays an alert, by the contact's own switch. */
   constructor(
     readonly changed: () => void,
@@ -149,5 +159,3 @@ export class Messenger {
     return this.identity?.publicKey;
   }
 }
-
-addOperations(Messenger, areas);

@@ -1,4 +1,3 @@
-import { addOperations, type Joined } from '@/basics/class-operations';
 import type { ConnectionMode } from '@/core/formats/connection-mode';
 import { watchMessengerLifecycle } from '@/net/events/messenger-lifecycle';
 import { type ServerEvent, watchServerEvents } from '@/net/events/server-events';
@@ -25,25 +24,27 @@ import { invalidateTurn } from '../records/relay-credentials';
 import { requestOperations } from './request';
 
 /** Every operation of the server, by area: each file holds its methods, written with `this: ServerClient`. */
-const areas = [
-  requestOperations,
-  dispatchGuardOperations,
-  administrationOperations,
-  callOperations,
-  connectionSpeedOperations,
-  contactAndDeviceOperations,
-  envelopeSessionOperations,
-  envelopeOperations,
-  fileTransferOperations,
-  groupAndStoryOperations,
-  linkPreviewAndMapOperations,
-  presenceOperations,
-  secureRelayOperations,
-  streamingVideoOperations,
-  nativeStreamingVideoOperations,
-] as const;
+const operations = {
+  ...requestOperations,
+  ...dispatchGuardOperations,
+  ...administrationOperations,
+  ...callOperations,
+  ...connectionSpeedOperations,
+  ...contactAndDeviceOperations,
+  ...envelopeSessionOperations,
+  ...envelopeOperations,
+  ...fileTransferOperations,
+  ...groupAndStoryOperations,
+  ...linkPreviewAndMapOperations,
+  ...presenceOperations,
+  ...secureRelayOperations,
+  ...streamingVideoOperations,
+  ...nativeStreamingVideoOperations,
+};
 
-export interface ServerClient extends Joined<typeof areas> {}
+type Operations = typeof operations;
+
+export interface ServerClient extends Operations {}
 
 /** One profile's client of one server. Every call goes through `request`. */
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the last line gives the class what the interface promises
@@ -117,4 +118,5 @@ export class ServerClient {
   }
 }
 
-addOperations(ServerClient, areas);
+// Behind the class's own methods, since an engine takes a hundred times as long to add one to those.
+Object.setPrototypeOf(ServerClient.prototype, operations);
