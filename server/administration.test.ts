@@ -12,6 +12,7 @@ import {
 import { parseQualityAccessBatch } from '@/net/api/records/quality-access';
 import { mailThrough } from './ground/mail';
 import { type RunningServer, startServer } from './start';
+import { keptServer } from './testing/kept-server';
 import { groupOf, newGroup } from './testing/test-group';
 import { connect, randomHex, registeredPerson, sendMessage, TestPerson } from './testing/test-person';
 
@@ -333,6 +334,15 @@ it('lets in whom its operator names, and everybody once a mailbox sends the code
   mailServer.close();
   expect((await save({ revision: 2 })).body.error).toContain('недоступен');
   await quiet.close();
+});
+
+it('nobody becomes an administrator by a letter that came before their login was named', async () => {
+  const kept = keptServer({ administrators });
+  const gleb = new TestPerson('gleb', server);
+  const confirmed = await gleb.confirmEmail(await kept.start(gleb));
+  await kept.end(() => administrators.push(gleb.login));
+  await kept.start(gleb);
+  expect((await gleb.create(confirmed)).status).toBe(403);
 });
 
 it('refuses everything to everybody else', async () => {

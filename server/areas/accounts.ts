@@ -19,7 +19,13 @@ import {
   readPhone,
   readVault,
 } from '../records/registration-fields';
-import { type Confirmation, readConfirmation, requireFree, spendConfirmation } from './confirmations';
+import {
+  type Confirmation,
+  forgetRegistrations,
+  readConfirmation,
+  requireFree,
+  spendConfirmation,
+} from './confirmations';
 
 /** Rounds by which a device derives the proof from the password. */
 const ITERATIONS = 600_000;
@@ -42,7 +48,8 @@ export const accounts: Area = {
     ${consentTables}`,
   expiring: ['agreements'],
   open(server) {
-    const { sql } = server;
+    const { sql, settings } = server;
+    forgetRegistrations(server, settings.administrators);
     const leavingPerson = (request: Request, caller: Person | undefined): Person | undefined => {
       const key = readKey(request.body.publicKey);
       if (personByKey(server, key)?.login) return requireOwner(server, request, caller);

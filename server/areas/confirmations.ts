@@ -219,6 +219,11 @@ export function spendConfirmation({ sql }: Server, { id }: Confirmation): void {
   sql('DELETE FROM confirmations WHERE id = ?').run(id);
 }
 
+/** Who began to register a login before the settings named it may be anybody: they need a code from the output, too. */
+export function forgetRegistrations({ sql }: Server, logins: readonly string[]): void {
+  for (const login of logins) sql(`DELETE FROM confirmations WHERE login = ? AND kind != 'recovery'`).run(login);
+}
+
 function findConfirmation({ sql, now }: Server, id: string, kind: Kind): Confirmation | undefined {
   return sql<Confirmation>('SELECT * FROM confirmations WHERE id = ? AND kind = ? AND expires > ?').get(
     id,
