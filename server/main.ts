@@ -6,8 +6,8 @@ import { startServer } from './start';
  * RIVU_PORT (8080), RIVU_HOST (this machine alone), RIVU_DATA (folder `data`), RIVU_SITE (folder of the built browser
  * app), RIVU_SERVER_ID, RIVU_INVITES (tokens, separated by commas), RIVU_DEDICATED (logins, separated by commas, whose
  * people choose the quality of their calls), RIVU_ADMINISTRATORS (logins or public keys, separated by commas: whoever
- * registers such a login needs a code that only the server's output has), RIVU_REGION (ru or eea),
- * RIVU_EMAIL_RECOVERY=1, RIVU_CONSENT=1, RIVU_SECURE_RELAY=1, RIVU_DEVELOPMENT=1.
+ * has one gets the rights, and a login that is still free is registered with a code from the server's output),
+ * RIVU_REGION (ru or eea), RIVU_EMAIL_RECOVERY=1, RIVU_CONSENT=1, RIVU_SECURE_RELAY=1, RIVU_DEVELOPMENT=1.
  */
 const { env } = process;
 const port = Number(env.RIVU_PORT ?? 8080);
