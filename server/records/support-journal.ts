@@ -176,7 +176,9 @@ export function answerUnder(server: Server, person: string, id: string): string 
 
 /** The `seq` of the newest request that nobody has answered; 0 when there is none. */
 export function newestUnanswered({ sql }: Server): number {
-  return sql<{ seq: number | null }>('SELECT MAX(seq) AS seq FROM support_messages WHERE answered = 0').get()!.seq ?? 0;
+  // Without its index, all talks would be read where everybody has an answer.
+  const find = 'SELECT MAX(seq) AS seq FROM support_messages INDEXED BY unanswered_requests WHERE answered = 0';
+  return sql<{ seq: number | null }>(find).get()!.seq ?? 0;
 }
 
 /** Everybody who has written lately: first whoever has waited longest for an answer, then the latest. */
