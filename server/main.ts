@@ -7,7 +7,8 @@ import { startServer } from './start';
  * app), RIVU_SERVER_ID, RIVU_INVITES (tokens, separated by commas), RIVU_DEDICATED (logins, separated by commas, whose
  * people choose the quality of their calls), RIVU_ADMINISTRATORS (logins or public keys, separated by commas: whoever
  * has one gets the rights, and a login that is still free is registered with a code from the server's output),
- * RIVU_REGION (ru or eea), RIVU_EMAIL_RECOVERY=1, RIVU_CONSENT=1, RIVU_SECURE_RELAY=1, RIVU_DEVELOPMENT=1.
+ * RIVU_REGION (ru or eea), RIVU_PROXY=1 (one on this machine names in `X-Forwarded-For` who asks),
+ * RIVU_EMAIL_RECOVERY=1, RIVU_CONSENT=1, RIVU_SECURE_RELAY=1, RIVU_DEVELOPMENT=1.
  */
 const { env } = process;
 const port = Number(env.RIVU_PORT ?? 8080);
@@ -44,6 +45,7 @@ try {
     port,
     folder,
     ...(env.RIVU_HOST && { host: env.RIVU_HOST }),
+    hasProxy: env.RIVU_PROXY === '1',
     ...(env.RIVU_SITE && { site: resolve(env.RIVU_SITE) }),
     ...(env.RIVU_SERVER_ID && { serverId: env.RIVU_SERVER_ID }),
     invites: env.RIVU_INVITES?.split(',') ?? [],

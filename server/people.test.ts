@@ -127,6 +127,18 @@ describe('an account', () => {
     expect(await postFrom('127.0.0.2', 'sign-in', right)).toBe(200);
   });
 
+  it('is open to its owner behind a proxy, too, whatever a stranger writes into the header of the proxy', async () => {
+    const proxied = await startServer({ hasProxy: true, log: () => {} });
+    const guessFrom = async (forwardedFor: string) => {
+      const headers = { 'Content-Type': 'application/json', 'X-Forwarded-For': forwardedFor };
+      const body = JSON.stringify({ login: 'nina', proof: randomHex(64) });
+      return (await fetch(`${proxied.url}/api/accounts/sign-in`, { method: 'POST', headers, body })).status;
+    };
+    for (let tries = 0; tries < 20; tries++) expect(await guessFrom(`198.51.100.${tries}, 203.0.113.1`)).toBe(403);
+    expect([await guessFrom('203.0.113.1'), await guessFrom('203.0.113.2')]).toEqual([429, 403]);
+    await proxied.close();
+  });
+
   it('is recovered by its owner, however many letters others ask for', async () => {
     const [nina, stranger] = [await registeredPerson('nina', server), new TestPerson('stranger', server)];
     const ask = async () => (await stranger.post('/api/accounts/recovery-request', { email: nina.email })).status;

@@ -40,6 +40,8 @@ export type ServerSettings = {
   /** 0, which is the default, takes any free port. */
   readonly port?: number;
   readonly host?: string;
+  /** A proxy on this machine names in `X-Forwarded-For` who asks. */
+  readonly hasProxy?: boolean;
   /** The built browser app, served from the same port. */
   readonly site?: string;
   /** Mail codes are written to the log and calls confirm themselves. The server then listens on this machine alone. */
@@ -213,6 +215,7 @@ function openWork(folder: string, relay: Socket, settings: ServerSettings) {
     routes,
     serverId,
     bodies: createBodyRoom(),
+    hasProxy: settings.hasProxy ?? false,
     log,
     personByToken: (token: string) => personByToken(server, token),
     wasDeleted: (token: string) => wasDeleted(server, token),

@@ -22,6 +22,12 @@ export function networkOf(address = ''): string {
   return [...groups, ...Array<string>(left).fill('0'), ...(tail ?? '').split(':')].slice(0, 4).join(':');
 }
 
+/** The same behind a proxy on this machine. It adds the address at the end: what stands before that, anybody may have written. */
+export function networkBehindProxy(address = '', forwardedFor = ''): string {
+  const isProxy = isLoopback(address.replace('::ffff:', ''));
+  return networkOf((isProxy && forwardedFor.split(',').at(-1)!.trim()) || address);
+}
+
 export function isLoopback(host: string): boolean {
   return host === 'localhost' || host === '[::1]' || host === '::1' || /^127\.\d+\.\d+\.\d+$/.test(host);
 }

@@ -5,7 +5,7 @@ import { isHex, isRecord, type UnknownRecord } from '@/basics/record-checks';
 import type { Person } from '../records/people';
 import type { BodyRoom } from './body-room';
 import { invalid } from './fields';
-import { isAllowedOrigin, networkOf } from './origins';
+import { isAllowedOrigin, networkBehindProxy, networkOf } from './origins';
 import { FAILED, INVALID_REQUEST, Refusal } from './refusal';
 import { LongReply, Reply, type Request, type Route, requireCaller } from './server';
 
@@ -31,6 +31,7 @@ export type ApiContext = {
   readonly routes: ReadonlyMap<string, Route>;
   readonly serverId: string;
   readonly bodies: BodyRoom;
+  readonly hasProxy?: boolean;
   personByToken(token: string): Person | undefined;
   wasDeleted(token: string): boolean;
   log(line: string): void;
@@ -71,7 +72,10 @@ async function carryOut(
 
   const bearer = /^Bearer ([0-9a-f]{64})$/.exec(headers.authorization ?? '')?.[1];
   const findCaller = () => (bearer === undefined ? undefined : api.personByToken(bearer));
-  const network = networkOf(incoming.socket.remoteAddress);
+  const { remoteAddress } = incoming.socket;
+  const network = api.hasProxy
+    ? networkBehindProxy(remoteAddress, String(headers['x-forwarded-for'] ?? ''))
+    : networkOf(remoteAddress);
   const caller = route.needsToken ? findCaller() : undefined;
   if (route.needsToken && !caller && bearer !== undefined && api.wasDeleted(bearer)) {
     throw new Refusal(401, 'Аккаунт удалён', { details: { isDeleted: true } });
