@@ -223,6 +223,17 @@ it('on a disk with little room photos wait for somebody who is away, while nobod
   for (const id of photos) expect(await isThere(id)).toBe(true);
 });
 
+it('on a disk with little room films give way also where many people have a little each', async () => {
+  const { boris, sendFile, isThere, pass } = await closedLaptop(760 * MB);
+  const old = randomHex(32);
+  expect(await sendFile(50, old)).toBe(200);
+  disk.database.exec(`INSERT OR REPLACE INTO held_bytes VALUES ('${boris.key}', 1, ${50 * MB})`);
+  expect(await sendFile(100)).toBe(LATER);
+  await pass(31);
+  await expect.poll(() => isThere(old)).toBe(false);
+  expect(await sendFile(100)).toBe(200);
+});
+
 it('what somebody sends who has most waiting is refused, and takes nothing from a closed laptop', async () => {
   const { send, sendFile, look, isThere, pass } = await closedLaptop(800 * MB);
   const [text, photo] = [randomHex(32), randomHex(32)];

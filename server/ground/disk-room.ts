@@ -89,11 +89,12 @@ export function isTextRoomNeeded(server: Place): boolean {
  */
 export function isRoomNeeded(server: Place): boolean {
   const free = freeRoom(server);
-  const owners = server.sql<{ person: string; bytes: number }>(
-    'SELECT person, bytes FROM held_bytes JOIN people ON key = person WHERE is_large AND bytes > ?',
-  );
   // On a small disk, whoever has half of what is left is far from being refused.
   const most = Math.max(free - AHEAD, (free - KEPT_FREE.large) / 2);
+  const held = 'FROM held_bytes JOIN people ON key = person WHERE is_large';
+  // Many who have a little each would leave no room there for anybody's film.
+  if (free < AHEAD) return server.sql<{ bytes: number }>(`SELECT total(bytes) AS bytes ${held}`).get()!.bytes > most;
+  const owners = server.sql<{ person: string; bytes: number }>(`SELECT person, bytes ${held} AND bytes > ?`);
   return owners.all(most).some(({ person, bytes }) => awaitedOf(server, person) < bytes / 2);
 }
 
