@@ -323,3 +323,15 @@ it('files for a device that nobody uses any more make room, the oldest first, be
   expect(await isThere(begun)).toBe(true);
   expect(await look()).toContain(unread);
 });
+
+it('half a film stays for its sender, who may still go on, however little room there is', async () => {
+  const { sendFile, isThere, pass } = await closedLaptop(4 * 2 ** 30);
+  const [half, whole] = [randomHex(32), randomHex(32)];
+  for (const id of [half, whole]) await sendFile(3, id, false);
+  disk.database.exec(`DELETE FROM file_parts WHERE part > 5 AND file = (SELECT file FROM files WHERE id = '${half}')`);
+  await pass(31, true);
+  disk.free = 0;
+  await pass(1, true);
+  await expect.poll(() => isThere(whole)).toBe(false);
+  expect(await isThere(half)).toBe(true);
+});

@@ -49,13 +49,16 @@ type Content = {
 
 function findLongestWaiting(server: Server, state: typeof TAKEN | typeof WAITING): Content[] {
   const isSpare = `envelopes.state = ${state} AND (${LAST_ASKED[state]}) <= @before`;
-  const contentOf = (table: string, isThere: string) => `
+  // Half of one stays. Its sender may still go on, while the recipient would give up what is gone.
+  const contentOf = (table: string, isThere: string, isWhole: string) => `
     SELECT '${table}' AS kind, ${table}.expires AS until, recipient, sender, id
     FROM ${table} CROSS JOIN envelopes USING (recipient, sender, id)
-    WHERE ${table}.state ${isThere} AND ${table}.expires <= @begunBefore AND ${isSpare}`;
+    WHERE ${table}.state ${isThere} AND ${table}.expires <= @begunBefore AND ${isSpare} AND ${isWhole}`;
+  const files = contentOf('files', "= 'open'", '(SELECT COUNT(*) FROM file_parts WHERE file = files.file) = parts');
+  const videos = contentOf('videos', "IN ('open', 'final')", "videos.state = 'final'");
   return server
     .sql<Content>(
-      `${contentOf('files', "= 'open'")} UNION ALL ${contentOf('videos', "IN ('open', 'final')")} UNION ALL
+      `${files} UNION ALL ${videos} UNION ALL
        SELECT 'recording', expires, recipient, sender, id FROM envelopes WHERE ${IS_LATE_RECORDING} AND ${isSpare}
        ORDER BY until LIMIT ${MOST_FOUND}`,
     )
