@@ -1,4 +1,4 @@
-import { Directory, type File, FileMode } from 'expo-file-system';
+import { Directory, type File } from 'expo-file-system';
 import { files } from './files';
 
 /** A folder outside of the app, which people have chosen in the phone's own picker. */
@@ -23,15 +23,11 @@ export async function chooseFolder(): Promise<SavedFolder | null> {
 /** The library's own copy deletes what is there before it writes, and this file with it. */
 async function fill(file: File, source: string): Promise<void> {
   try {
-    const handle = file.open(FileMode.WriteOnly);
-    try {
-      let at = 0;
-      for (let piece = await files.read(source, at, PIECE); piece.length; piece = await files.read(source, at, PIECE)) {
-        handle.writeBytes(piece);
-        at += piece.length;
-      }
-    } finally {
-      handle.close();
+    let at = 0;
+    for (let piece = await files.read(source, at, PIECE); piece.length; piece = await files.read(source, at, PIECE)) {
+      // Not through one handle for all: Java closes that of another app's file whenever it tidies up.
+      file.write(piece, { append: true });
+      at += piece.length;
     }
   } catch (error) {
     // Half a photo would be taken for a saved one.

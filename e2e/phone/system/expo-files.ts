@@ -61,9 +61,9 @@ export function fileModule(folder: string, foreign: ForeignFiles, choose = async
       return isForeign(this.address) ? null : Math.floor(kindAt(this.path)?.mtimeMs ?? 0);
     }
     delete() {
-      if (!kindAt(this.path))
+      if (!kindAt(this.source))
         throw fail('ERR_UNABLE_TO_DELETE', `Unable to delete file or directory: uri '${this.address}' does not exist`);
-      fs.rmSync(this.path, { recursive: true });
+      fs.rmSync(this.source, { recursive: true });
     }
     validatePath() {}
     /** Where something that is put here comes to lie. */
@@ -135,7 +135,7 @@ export function fileModule(folder: string, foreign: ForeignFiles, choose = async
       this.check();
       if (typeof content === 'string') needRoom(content.length);
       const bytes = typeof content === 'string' && encoding === 'base64' ? Buffer.from(content, 'base64') : content;
-      fs.writeFileSync(this.path, bytes, { flag: append ? 'a' : 'w' });
+      fs.writeFileSync(this.source, bytes, { flag: append ? 'a' : 'w' });
     }
     async text() {
       return this.content().toString();
@@ -165,6 +165,8 @@ export function fileModule(folder: string, foreign: ForeignFiles, choose = async
       if (isForeign(this.address) && !this.address.includes('/document/')) {
         throw fail('ERR_ILLEGAL_STATE', `File handle is not supported for ${this.address}`);
       }
+      // The library loses hold of the descriptor, which Java then closes at any moment.
+      if (isForeign(this.address) && mode !== 'r') throw fail('ERR_UNABLE_TO_WRITE', 'Bad file descriptor');
       return new FileSystemFileHandle(this, mode);
     }
   }
