@@ -324,6 +324,14 @@ it('files for a device that nobody uses any more make room, the oldest first, be
   expect(await look()).toContain(unread);
 });
 
+it('nothing more is awaited of a film that became shorter than announced', async () => {
+  const { anna, boris, sendFile } = await closedLaptop(772 * MB);
+  const film = `'film', 'final', 1, ${100 * MB}, 2, ${2 ** 50}, '${anna.key}', '${boris.key}', ''`;
+  disk.database.exec(`INSERT INTO videos (id, state, source_bytes, reserved_bytes, max_segments, expires, sender, recipient,
+    header_digest) VALUES (${film})`);
+  expect(await sendFile(50)).toBe(200);
+});
+
 it('half a film stays for its sender, who may still go on, however little room there is', async () => {
   const { sendFile, isThere, pass } = await closedLaptop(4 * 2 ** 30);
   const [half, whole] = [randomHex(32), randomHex(32)];

@@ -43,11 +43,11 @@ export const VIDEO_COLUMNS = `
   final_ciphertext BLOB,
   expires INTEGER NOT NULL`;
 
-/** SQL for what a video may take, and for how much of that hasn't come yet: every segment counts as the longest. */
+/** SQL for what a video may take, and for how much of that may still come: every segment counts as the longest. */
 export const heldSegments = (table: SegmentTable) => ({
   bytes: (video: string) => `iif(${video}.state IN ('open', 'final'), ${video}.reserved_bytes, 0)`,
-  missing: (video: string) => `max(0, ${video}.reserved_bytes
-    - (SELECT COUNT(*) FROM ${table} WHERE video = ${video}.video) * ${SEGMENTS_OFFER.maxSegmentBytes})`,
+  missing: (video: string) => `iif(${video}.state = 'open', max(0, ${video}.reserved_bytes
+    - (SELECT COUNT(*) FROM ${table} WHERE video = ${video}.video) * ${SEGMENTS_OFFER.maxSegmentBytes}), 0)`,
 });
 
 /** For the route that takes segments. */
