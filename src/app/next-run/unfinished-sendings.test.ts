@@ -14,6 +14,7 @@ import { pickedMediaSender, providePickedNotes, sendPicked } from '@/chat/send-p
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
 import { enqueueAttachmentJob, pendingAttachmentJobs, removeAttachmentJob } from '@/core/storage/media/attachment-jobs';
+import { markStreamedVideo } from '@/core/storage/media/streamed-video-marks';
 import { files } from '@/platform/files';
 import { incomingShares } from '@/platform/shared-content.memory';
 import { collectSendings, type Sending } from './noted-sendings';
@@ -193,7 +194,11 @@ test('films that were still to be prepared as the app ended come once, above wha
   onTestFinished(() => providePickedNotes(undefined));
   const before = startLongJob({}, '');
   const films = await Promise.all(['1.mp4', '2.mp4'].map(name => pickedFile(name, new Uint8Array(plan.sourceBytes))));
+  const places = vi.spyOn(chat, 'reserveOutgoing');
   await sendPicked(films, pickedMediaSender(chat));
+  // The first one was just being encoded.
+  const { id } = places.mock.results[0]!.value;
+  await markStreamedVideo(chat.identity, chat.peer, 'me', id);
   await awaitLocalMessageSave(saved => chat.sendText('Look at the second one!', saved));
   chat.close();
   desk.close();
@@ -208,7 +213,7 @@ test('films that were still to be prepared as the app ended come once, above wha
   next.chat.close();
   const last = await startRun();
   await eventually(() => expect(cached()).toEqual([]));
-  expect([kinds(last).length, pendingAttachmentJobs(last.chat)]).toEqual([3, []]);
+  expect([kinds(last).length, pendingAttachmentJobs(last.chat), device.removed]).toEqual([3, [], [id]]);
   last.desk.close();
 });
 

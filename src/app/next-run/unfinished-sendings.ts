@@ -8,6 +8,7 @@ import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { isPersonalStreamingVideo } from '@/chat/picked-media';
 import { type NotePicked, type PickedForChat, pickedMediaSender, sendPicked, withAlbums } from '@/chat/send-picked';
 import { type NoteStory, publishLeft, type StoryNote } from '@/chat/stories/story-job';
+import { removeAttachment } from '@/core/storage/media/attachment-store';
 import { contactBook } from '@/model/contacts/contact-book';
 import { groupAudience, groupId } from '@/model/messages/groups/group-record';
 import type { AnyMessage } from '@/model/messages/message-records';
@@ -78,6 +79,11 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
       await forget([item]);
     }
     const waiting = left.flatMap(item => (item.file ? [{ item, picked: pickedOf(item.file) }] : []));
+    // The earlier run may have begun to encode a film, and kept a copy of it: it begins anew, under another id.
+    const isBegun = (file: PickedFile) => isPersonalStreamingVideo(file, !!chat.streamsVideo);
+    for (const { item, picked } of waiting) {
+      if (isBegun(picked)) await removeAttachment(identity, chat.peer!, 'me', item.id).catch(() => {});
+    }
     if (!waiting.length || chat.closed) return;
     const itemOf = ({ uri }: PickedFile) => waiting.find(({ picked }) => picked.uri === uri)!.item;
     await sendPicked(
@@ -89,9 +95,7 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
         onGroupVideo: undefined,
         reserve(file) {
           const { id, time } = itemOf(file);
-          // The earlier run may have begun to encode a film under its id.
-          const isBegun = isPersonalStreamingVideo(file, !!chat.streamsVideo);
-          return chat.reserveOutgoing('media', { id: isBegun ? newId() : id, time, epochs: sending.audience });
+          return chat.reserveOutgoing('media', { id: isBegun(file) ? newId() : id, time, epochs: sending.audience });
         },
         keepsFiles: true,
       },
