@@ -8,6 +8,7 @@ import type { PickedFile } from '@/chat/media/prepare/picked-file';
 import { createRelay, plan } from '@/chat/media/streaming/transfer.fixture';
 import { startVideoChat, videoDevice, videoServer } from '@/chat/media/video-chat.fixture';
 import type { OpenChat } from '@/chat/open-chat';
+import { Conversation } from '@/chat/personal/conversation/conversation';
 import { idOf, newFriend } from '@/chat/personal/conversation/conversation.fixture';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { pickedMediaSender, providePickedNotes, sendPicked } from '@/chat/send-picked';
@@ -194,14 +195,19 @@ test('films that were still to be prepared as the app ended come once, above wha
   onTestFinished(() => providePickedNotes(undefined));
   const before = startLongJob({}, '');
   const films = await Promise.all(['1.mp4', '2.mp4'].map(name => pickedFile(name, new Uint8Array(plan.sourceBytes))));
-  const places = vi.spyOn(chat, 'reserveOutgoing');
+  const places = vi.spyOn(Conversation.prototype, 'reserveOutgoing');
   await sendPicked(films, pickedMediaSender(chat));
-  // The first one was just being encoded.
-  const { id } = places.mock.results[0]!.value;
-  await markStreamedVideo(chat.identity, chat.peer, 'me', id);
   await awaitLocalMessageSave(saved => chat.sendText('Look at the second one!', saved));
-  chat.close();
-  desk.close();
+  /** The run ends while it encodes the first one. */
+  const endEncoding = async ({ chat, desk }: Pick<Awaited<ReturnType<typeof startRun>>, 'chat' | 'desk'>) => {
+    await eventually(() => expect(pendingAttachmentJobs(chat)).toHaveLength(2));
+    const { id } = places.mock.results.at(-2)!.value;
+    await markStreamedVideo(chat.identity, chat.peer, 'me', id);
+    chat.close();
+    desk.close();
+    return id;
+  };
+  const begun = [await endEncoding({ chat, desk }), await endEncoding(await startRun())];
 
   // It ends, too, before it is noted that they are in the chat.
   const next = await startRun();
@@ -213,7 +219,7 @@ test('films that were still to be prepared as the app ended come once, above wha
   next.chat.close();
   const last = await startRun();
   await eventually(() => expect(cached()).toEqual([]));
-  expect([kinds(last).length, pendingAttachmentJobs(last.chat), device.removed]).toEqual([3, [], [id]]);
+  expect([kinds(last).length, pendingAttachmentJobs(last.chat), device.removed]).toEqual([3, [], begun]);
   last.desk.close();
 });
 

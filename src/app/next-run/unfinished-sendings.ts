@@ -11,7 +11,6 @@ import { type NoteStory, publishLeft, type StoryNote } from '@/chat/stories/stor
 import { removeAttachment } from '@/core/storage/media/attachment-store';
 import { contactBook } from '@/model/contacts/contact-book';
 import { groupAudience, groupId } from '@/model/messages/groups/group-record';
-import type { AnyMessage } from '@/model/messages/message-records';
 import { files } from '@/platform/files';
 import { newCacheFile } from '@/platform/new-cache-file';
 import { chatOfTarget } from '@/screens/actions/forward/forward-targets';
@@ -71,18 +70,19 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
   });
 
   async function begin(sending: Sending, chat: OpenChat): Promise<void> {
-    const left = sending.items.filter(item => !isThere(chat, item, sending.since!));
+    const left = sending.items.filter(item => !isThere(chat, item));
     if (left.length < sending.items.length) await forget(sending.items.filter(item => !left.includes(item)));
     for (const item of left) {
       if (item.text === undefined) continue;
       await sendText(chat, item.id, item.text, sending.audience);
       await forget([item]);
     }
-    const waiting = left.flatMap(item => (item.file ? [{ item, picked: pickedOf(item.file) }] : []));
-    // The earlier run may have begun to encode a film, and kept a copy of it: it begins anew, under another id.
-    const isBegun = (file: PickedFile) => isPersonalStreamingVideo(file, !!chat.streamsVideo);
-    for (const { item, picked } of waiting) {
-      if (isBegun(picked)) await removeAttachment(identity, chat.peer!, 'me', item.id).catch(() => {});
+    const waiting: Sent[] = [];
+    for (const item of left) {
+      if (!item.file) continue;
+      const picked = pickedOf(item.file);
+      const isFilm = isPersonalStreamingVideo(picked, !!chat.streamsVideo);
+      waiting.push({ item: isFilm ? await beginAnew(chat, item) : item, picked });
     }
     if (!waiting.length || chat.closed) return;
     const itemOf = ({ uri }: PickedFile) => waiting.find(({ picked }) => picked.uri === uri)!.item;
@@ -95,12 +95,24 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
         onGroupVideo: undefined,
         reserve(file) {
           const { id, time } = itemOf(file);
-          return chat.reserveOutgoing('media', { id: isBegun(file) ? newId() : id, time, epochs: sending.audience });
+          return chat.reserveOutgoing('media', { id, time, epochs: sending.audience });
         },
         keepsFiles: true,
       },
     );
     queue.follow(sending.id, chat, waiting);
+  }
+
+  /**
+   * The earlier run may have begun to encode a film, and kept a copy of it. That goes, and the film gets another id: noted first,
+   * for this run may end in the same way, as on a phone without the memory for it.
+   */
+  async function beginAnew(chat: OpenChat, item: SendingItem): Promise<SendingItem> {
+    await removeAttachment(identity, chat.peer!, 'me', item.id).catch(() => {});
+    const next = { ...item, id: newId() };
+    const renew = (items: Sending['items']) => items.map(each => (each.id === item.id ? next : each));
+    await change(known => known.map(sending => ({ ...sending, items: renew(sending.items) })));
+    return next;
   }
 
   /** Gives what is noted, by what was picked; nothing where that isn't possible. */
@@ -254,15 +266,9 @@ async function sendText(chat: OpenChat, id: string, text: string, audience: Send
   }
 }
 
-/** A streamed video that has begun anew has another id: it is known by its source, and by its time if that was noted. */
-function isThere(chat: OpenChat, { id, time, file }: SendingItem, since: number): boolean {
-  const isStreamed = (message: AnyMessage) =>
-    !!file &&
-    (time === undefined ? message.time >= since : message.time === time) &&
-    'mediaV2' in message &&
-    message.mediaV2?.sourceBytes === file.size;
-  return chat.messages.some(message => message.from === 'me' && (message.id === id || isStreamed(message)));
-}
+/** Also when it was deleted since. */
+const isThere = (chat: OpenChat, { id }: SendingItem) =>
+  chat.messages.some(message => message.from === 'me' && message.id === id);
 
 /** Also when the contact was removed, or the group left, before everything had gone. */
 const needsChoice = ({ to, isPicked }: Sending) => !isPicked && isGone(to);
