@@ -97,6 +97,20 @@ test('what is written after films stands below them, also when one needs a secon
   await eventually(() => expect([kinds(), attempts]).toEqual([['video', 'video', 'text'], 3]));
 });
 
+test('a recording leaves while the film above it is still being prepared', async () => {
+  const relay = createRelay();
+  const device = videoDevice(relay);
+  const { chat } = await startVideoChat(videoServer(newFriend(), relay), device);
+  let goOn: (() => void) | undefined;
+  device.beforeKey = () => new Promise(resolve => (goOn = resolve));
+  await sendPicked([await pickedFile('lake.mp4', new Uint8Array(plan.sourceBytes))], pickedMediaSender(chat));
+  await eventually(() => expect(goOn).toBeDefined());
+  void chat.sendVoice({ mime: 'audio/ogg', duration: 1000, bytes: 3, base64: 'AAAA' });
+  await eventually(() => expect(chat.messages).toMatchObject([{ voice: {}, status: 'queued' }]));
+  goOn!();
+  await eventually(() => expect(chat.messages).toMatchObject([{ attachment: { kind: 'video' } }, { voice: {} }]));
+});
+
 test('who clears a chat takes back what is still being prepared for it', async () => {
   const relay = createRelay();
   const device = videoDevice(relay);
