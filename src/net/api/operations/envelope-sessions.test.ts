@@ -53,6 +53,12 @@ test.each([
   await expect(given.client.withdrawPendingEnvelope(given.owner, { mode, peer, id })).rejects.toThrow(failure);
 });
 
+test('the server learns which page is linked, and not the key in its address', async () => {
+  given.server.answer(replies({ preview: null }));
+  await given.client.linkPreview('https://rivu.test/file?1#key');
+  expect(given.sent()).toEqual({ url: 'https://rivu.test/file?1' });
+});
+
 test('a slow preview is given up, by whoever asked too', async () => {
   quickenTime(30);
   given.server.answer(neverAnswers);

@@ -12,11 +12,15 @@ const PREVIEW_TIMEOUT = 8500;
 
 /** What the server fetches from elsewhere, so that no other site learns who asks. */
 export const linkPreviewAndMapOperations = {
-  /** Nothing for a page that has no preview. Whoever waits for it sees the bare link, so it may not take long. */
+  /**
+   * Nothing for a page that has no preview. Whoever waits for it sees the bare link, so it may not take long. What follows a
+   * "#" stays here: browsers send it to no server, and it may be the key to what lies there.
+   */
   async linkPreview(this: ServerClient, url: string, signal?: AbortSignal): Promise<unknown> {
     const { controller, close } = followWithin(PREVIEW_TIMEOUT, signal);
     try {
-      const reply = await this.request('/api/link-preview', { url }, { signal: controller.signal });
+      const page = url.replace(/#.*/s, '');
+      const reply = await this.request('/api/link-preview', { url: page }, { signal: controller.signal });
       return (isRecord(reply) && reply.preview) || null;
     } finally {
       close();
