@@ -96,8 +96,9 @@ browserTest('below a link both see what it leads to, also after a new start', as
   await openChat(boris, 'Anna');
   await write(anna, `Look: http://127.0.0.1:${(host.address() as AddressInfo).port}/tea`);
 
+  const cardOn = (page: Page) => message(page, 'Look').getByRole('link', { name: 'Tea', exact: true });
   const seeCard = async (page: Page) => {
-    const card = message(page, 'Look').getByRole('link', { name: 'Tea' });
+    const card = cardOn(page);
     await card.getByText('With cake').waitFor();
     await expect.poll(() => card.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(1024);
   };
@@ -105,4 +106,6 @@ browserTest('below a link both see what it leads to, also after a new start', as
   await boris.reload();
   await openChat(boris, 'Anna');
   await seeCard(boris);
+  const [page] = await Promise.all([boris.waitForEvent('popup'), cardOn(boris).press('Enter')]);
+  await page.waitForURL('**/tea');
 });

@@ -40,8 +40,8 @@ function Link({ link, press }: { link: WebLinkMatch; press: LinkPress }) {
   );
 }
 
-/** A browser's keyboard passes by what is part of a text, unless it is told not to. */
-function pressedByKeys(url: string): object {
+/** A browser's keyboard passes by what is part of a text, unless it is told not to, and presses no link by itself. */
+export function pressedByKeys(url: string): object {
   return {
     tabIndex: 0,
     onKeyDown(event: KeyboardEvent) {

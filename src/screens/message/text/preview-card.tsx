@@ -5,7 +5,7 @@ import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import type { LinkPreview } from './link-preview';
-import { useLinkPress } from './link-text';
+import { pressedByKeys, useLinkPress } from './link-text';
 import { createPreviewCache } from './preview-cache';
 
 const previews = createPreviewCache();
@@ -41,6 +41,7 @@ function PreviewCard({ preview: { url, title, description, image } }: { preview:
       onPressIn={press.begin}
       onLongPress={press.hold}
       onPress={event => press.tap(event, url)}
+      {...pressedByKeys(url)}
       style={looks.card}
     >
       {hasPicture && (
