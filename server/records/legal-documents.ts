@@ -7,7 +7,7 @@ type Region = 'ru' | 'eu';
 type LegalDocument = { id: 'terms' | 'privacy' | 'data-consent'; title: string; paragraphs: string[] };
 
 /** The edition that people agree to. Whoever runs a server for others puts their own documents here, and a new version. */
-const VERSION = '2026-2';
+const VERSION = '2026-3';
 
 // untranslated: each document stands here in both of its languages
 const documents: Readonly<Record<Language, readonly LegalDocument[]>> = {
@@ -27,6 +27,7 @@ const documents: Readonly<Record<Language, readonly LegalDocument[]>> = {
       paragraphs: [
         'This is a sample for a server on your own machine.',
         'The server stores your login, your e-mail address or phone number, which accounts are connected, and a copy of your profile that only your password opens. Messages, calls and files pass through it encrypted; it forgets them once they have arrived.',
+        'To show below a link in a chat what it leads to, the app tells the server the address of the page. The server opens the page itself, and forgets its address within an hour.',
         'With your account all of this is deleted. Only the record of your consent is kept for three more years.',
       ],
     },
@@ -55,6 +56,7 @@ const documents: Readonly<Record<Language, readonly LegalDocument[]>> = {
       paragraphs: [
         'Это образец для сервера на вашем собственном компьютере.',
         'Сервер хранит логин, e-mail или номер телефона, список связанных аккаунтов и копию профиля, которую открывает только ваш пароль. Сообщения, звонки и файлы проходят через него зашифрованными; после доставки он их забывает.',
+        'Чтобы показать под ссылкой в чате, куда она ведёт, приложение сообщает серверу адрес страницы. Сервер сам открывает страницу и не позже чем через час забывает её адрес.',
         'Вместе с аккаунтом всё это удаляется. Только запись о вашем согласии хранится ещё три года.',
       ],
     },
