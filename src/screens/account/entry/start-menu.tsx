@@ -4,6 +4,7 @@ import { language, t } from '@/core/i18n/language';
 import { RIVU_WEBSITE } from '@/net/deployment';
 import { openLink } from '@/platform/open-link';
 import { Button } from '@/ui/kit/controls/button';
+import { linkProps } from '@/ui/kit/controls/link-props';
 import { useNotice } from '@/ui/kit/hooks/use-task';
 import { PlainView } from '@/ui/kit/light/plain-view';
 import { g } from '@/ui/kit/pages/page-styles';
@@ -50,7 +51,7 @@ export function AccountStartMenu({ compact = false, onCreate, onLogin, onRestore
       <NoticeLine notice={notice} />
       {language() === 'ru' && website && (
         <Pressable
-          accessibilityRole="link"
+          {...linkProps(() => open(website.href))}
           accessibilityLabel={website.host}
           onPress={() => open(website.href)}
           style={styles.website}

@@ -96,3 +96,10 @@ test('outside the registration people choose their region and only read', async 
   expect(screen.queryAllByRole('checkbox')).toHaveLength(0);
   view.unmount();
 });
+
+test('a keyboard opens the documents, too', async () => {
+  const view = await show();
+  fireEvent.keyDown(screen.getByRole('link', { name: 'About terms' }), { key: 'Enter' });
+  expect(screen.queryByText('…')).not.toBeNull();
+  view.unmount();
+});

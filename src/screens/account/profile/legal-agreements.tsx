@@ -4,6 +4,7 @@ import { keyboard } from '@/platform/keyboard';
 import { Button } from '@/ui/kit/controls/button';
 import { choiceProps } from '@/ui/kit/controls/choice-props';
 import { groupProps } from '@/ui/kit/controls/group-props';
+import { linkProps } from '@/ui/kit/controls/link-props';
 import { g } from '@/ui/kit/pages/page-styles';
 import { registrationAppearance } from '@/ui/kit/pages/registration-appearance';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -49,6 +50,10 @@ export function LegalAgreements(props: LegalAgreementsProps) {
   const small = registration ? looks.small : g.small;
   const asksConsent = (registration || existingAccount) && documents?.enabled && documents.ready;
   const tickHeight = registration ? 44 : uiSize(compact ? 40 : 44);
+  const read = (document: LegalDocument) => {
+    keyboard.dismiss();
+    legal.setOpen(document);
+  };
   const intro =
     region === 'ru'
       ? 'Документы для регистрации в Rivu в России. Ознакомьтесь с ними и подтвердите согласие ниже.'
@@ -119,11 +124,8 @@ export function LegalAgreements(props: LegalAgreementsProps) {
           {documents.documents.map(document => (
             <View key={document.id}>
               <Pressable
-                accessibilityRole="link"
-                onPress={() => {
-                  keyboard.dismiss();
-                  legal.setOpen(document);
-                }}
+                {...linkProps(() => read(document))}
+                onPress={() => read(document)}
                 style={[styles.line, styles.link]}
               >
                 <SectionText matchIos={registration} style={contactEntryStyles.legalLink}>

@@ -1,6 +1,7 @@
 import { type ReactNode, useContext, useRef } from 'react';
 import type { GestureResponderEvent } from 'react-native';
 import { MessageMediaActionContext } from '@/screens/media/playback/media-actions';
+import { linkProps } from '@/ui/kit/controls/link-props';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { memo } from '@/ui/theme/look';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
@@ -27,27 +28,16 @@ const LinkedText = memo(function LinkedText({ text, links }: { text: string; lin
 function Link({ link, press }: { link: WebLinkMatch; press: LinkPress }) {
   return (
     <SectionText
-      accessibilityRole="link"
+      {...linkProps(() => chooseWebLink(link.url))}
       accessibilityLabel={link.text}
       onPressIn={press.begin}
       onLongPress={press.hold}
       onPress={event => press.tap(event, link.url)}
-      {...pressedByKeys(link.url)}
       style={looks.link}
     >
       {compactWebLink(link.text)}
     </SectionText>
   );
-}
-
-/** A browser's keyboard passes by what is part of a text, unless it is told not to, and presses no link by itself. */
-export function pressedByKeys(url: string): object {
-  return {
-    tabIndex: 0,
-    onKeyDown(event: KeyboardEvent) {
-      if (event.key === 'Enter') chooseWebLink(url);
-    },
-  };
 }
 
 type LinkPress = ReturnType<typeof useLinkPress>;

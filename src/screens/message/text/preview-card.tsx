@@ -1,11 +1,13 @@
 import { useEffect, useState } from 'react';
 import { Image, Pressable, StyleSheet, View } from 'react-native';
 import { useMessenger } from '@/screens/shell/messenger-context';
+import { linkProps } from '@/ui/kit/controls/link-props';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import { chooseWebLink } from '../links/open-web-link';
 import type { LinkPreview } from './link-preview';
-import { pressedByKeys, useLinkPress } from './link-text';
+import { useLinkPress } from './link-text';
 import { createPreviewCache } from './preview-cache';
 
 const previews = createPreviewCache();
@@ -36,12 +38,11 @@ function PreviewCard({ preview: { url, title, description, image } }: { preview:
   const host = new URL(url).hostname;
   return (
     <Pressable
-      accessibilityRole="link"
+      {...linkProps(() => chooseWebLink(url))}
       accessibilityLabel={title || host}
       onPressIn={press.begin}
       onLongPress={press.hold}
       onPress={event => press.tap(event, url)}
-      {...pressedByKeys(url)}
       style={looks.card}
     >
       {hasPicture && (

@@ -5,6 +5,7 @@ import { openAppSettings } from '@/platform/open-link';
 import { requestPermission } from '@/platform/request-permission';
 import { memo } from '../../theme/look';
 import { colors, themedStyles } from '../../theme/themed-styles';
+import { linkProps } from '../controls/link-props';
 import { SectionText } from '../text/section-text';
 import { androidDefaultTextStyle, uiSize } from '../text/ui-scale';
 
@@ -31,13 +32,10 @@ export function openMediaSettings(): Promise<void> {
 /** The way to the settings, or a word on how to find them. */
 export const MediaPermissionHelp = memo(function MediaPermissionHelp() {
   const [isLost, setIsLost] = useState(false);
+  const open = () => void openMediaSettings().catch(() => setIsLost(true));
   return (
     <View style={styles.help}>
-      <Pressable
-        accessibilityRole="link"
-        onPress={() => void openMediaSettings().catch(() => setIsLost(true))}
-        style={styles.link}
-      >
+      <Pressable {...linkProps(open)} onPress={open} style={styles.link}>
         <SectionText style={[androidDefaultTextStyle, looks.link]}>{t('Открыть настройки приложения')}</SectionText>
       </Pressable>
       {isLost && (
