@@ -72,6 +72,14 @@ test.each([
   view.unmount();
 });
 
+test('a server that has no documents lets people register without a word about them', async () => {
+  server.reply.mockImplementation(edition({ enabled: false, documents: [] }));
+  const view = await show();
+  expect(view.container.textContent).toBe('');
+  expect(onChange).toHaveBeenLastCalledWith(true, undefined);
+  view.unmount();
+});
+
 test.each([
   { region: 'eu' },
   { language: 'en' },

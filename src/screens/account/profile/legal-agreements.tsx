@@ -47,6 +47,9 @@ export function LegalAgreements(props: LegalAgreementsProps) {
   useContactEntryTheme();
   const legal = useLegalAgreements(registration, onChange);
   const { region, documents, failure } = legal;
+  // The server asks for no consent, and has nothing to read.
+  if (registration && documents?.enabled === false && documents.documents.length === 0) return null;
+
   const small = registration ? looks.small : g.small;
   const asksConsent = (registration || existingAccount) && documents?.enabled && documents.ready;
   const tickHeight = registration ? 44 : uiSize(compact ? 40 : 44);
