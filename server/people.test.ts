@@ -135,7 +135,8 @@ describe('an account', () => {
       return (await fetch(`${proxied.url}/api/accounts/sign-in`, { method: 'POST', headers, body })).status;
     };
     for (let tries = 0; tries < 20; tries++) expect(await guessFrom(`198.51.100.${tries}, 203.0.113.1`)).toBe(403);
-    expect([await guessFrom('203.0.113.1'), await guessFrom('203.0.113.2')]).toEqual([429, 403]);
+    const answers = ['203.0.113.1', '203.0.113.1:5678', '203.0.113.2'].map(guessFrom);
+    expect(await Promise.all(answers)).toEqual([429, 429, 403]);
     await proxied.close();
   });
 

@@ -25,7 +25,9 @@ export function networkOf(address = ''): string {
 /** The same behind a proxy on this machine. It adds the address at the end: what stands before that, anybody may have written. */
 export function networkBehindProxy(address = '', forwardedFor = ''): string {
   const isProxy = isLoopback(address.replace('::ffff:', ''));
-  return networkOf((isProxy && forwardedFor.split(',').at(-1)!.trim()) || address);
+  const named = forwardedFor.split(',').at(-1)!.trim();
+  // Some add the port, which is another one each time.
+  return networkOf((isProxy && named.replace(/^([\d.]+):\d+$/, '$1')) || address);
 }
 
 export function isLoopback(host: string): boolean {
