@@ -300,7 +300,7 @@ it('lets in whom its operator names, and everybody once a mailbox sends the code
   const { port } = mailServer.address() as AddressInfo;
   const mail = mailThrough(() => openSocket(port, '127.0.0.1'));
   const shown: string[] = [];
-  const quiet = await startServer({ administrators, mail, log: line => shown.push(line) });
+  const quiet = await startServer({ administrators, mail, hasProxy: true, log: line => shown.push(line) });
   const [dora, fedor] = [new TestPerson('dora', quiet), new TestPerson('fedor', quiet)];
   administrators.push(dora.login);
   const wish = { login: fedor.login, email: fedor.email, publicKey: fedor.key };
@@ -321,15 +321,20 @@ it('lets in whom its operator names, and everybody once a mailbox sends the code
   const confirmed = await fedor.confirmEmail({ url: quiet.url, codeFor: codeSentTo });
   expect((await fedor.create(confirmed)).status).toBe(200);
 
-  // Whoever asks for the login of an administrator-to-be gets no letter either, and can't guess for ever.
+  // Whoever asks for the login of an administrator-to-be gets no letter, leaves codes for others, and can't guess for ever.
   administrators.push('gleb');
-  const wanted = { ...wish, login: 'gleb', email: 'stranger@example.org' };
-  const answers = [];
-  for (let tries = 0; tries < 11; tries++)
-    answers.push((await fedor.post('/api/accounts/email-request', wanted)).status);
-  expect(answers).toEqual([...Array(10).fill(200), 429]);
-  expect(shown.filter(line => /^Code for gleb: \d{6}$/.test(line))).toHaveLength(10);
-  expect(said.join()).not.toContain(wanted.email);
+  const body = JSON.stringify({ ...wish, login: 'gleb', email: 'stranger@example.org' });
+  const codesFor = async (address: string) => {
+    const headers = { 'X-Forwarded-For': address };
+    let count = 0;
+    while ((await fedor.request('/api/accounts/email-request', { method: 'POST', headers, body })).ok) count++;
+    return count;
+  };
+  const counts = [];
+  for (const place of [1, 2, 3, 4, 5]) counts.push(await codesFor(`203.0.113.${place}`));
+  expect(counts).toEqual([10, 10, 10, 10, 0]);
+  expect(shown.filter(line => /^Code for gleb: \d{6}$/.test(line))).toHaveLength(40);
+  expect(said.join()).not.toContain('stranger@example.org');
 
   mailServer.close();
   expect((await save({ revision: 2 })).body.error).toContain('недоступен');

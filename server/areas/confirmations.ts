@@ -11,6 +11,7 @@ const CODE_MS = 10 * MINUTE_MS;
 const TOKEN_MS = 60 * MINUTE_MS;
 const MOST_WRONG_CODES = 5;
 const HOUR_MS = 60 * MINUTE_MS;
+const DAY_MS = 24 * HOUR_MS;
 /** Within an hour, all from one network: nobody uses up from elsewhere what the owner of an address needs. */
 const MOST_TO_ONE = 10;
 /** A whole school may sign up from one network: each person with a letter, and three questions at least. */
@@ -109,7 +110,7 @@ export const confirmations: Area = {
         countQuestion(server, network);
         requireFree(server, login, email);
         const id = addConfirmation(server, { kind: 'email', login, key, email, phone: null });
-        if (awaitsAdministrator(server, login)) showCode(server, login, id);
+        if (awaitsAdministrator(server, login)) showCode(server, login, id, network);
         else {
           requireLetter(server, email, network);
           sendCode(server, email, id);
@@ -166,12 +167,13 @@ export function requireLetter(server: Server, email: string, network: string): v
 }
 
 /**
- * Who becomes an administrator decides whoever runs the server and reads its output. A stranger has 50 guesses at a million
- * codes until it is started anew.
+ * Who becomes an administrator decides whoever runs the server and reads its output. Strangers have 200 guesses at a million
+ * codes until it is started anew, and from one network they need days to leave its operator without any.
  */
-function showCode(server: Server, login: string, id: string): void {
+function showCode(server: Server, login: string, id: string, network: string): void {
   const refusal = 'Для этого логина запрошено слишком много кодов. Запустите сервер заново.';
-  server.tries.spend(`code of ${login}`, MOST_TO_ONE, Number.POSITIVE_INFINITY, refusal);
+  server.tries.spend(`code of ${login} from ${network}`, MOST_TO_ONE, DAY_MS, refusal);
+  server.tries.spend(`code of ${login}`, MOST_TO_ONE_IN_ALL, Number.POSITIVE_INFINITY, refusal);
   server.confirmation.showCode(login, codeOf(server, id));
 }
 
