@@ -1,5 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
+import { get } from 'node:http';
 import { type AddressInfo, createServer, connect as openSocket } from 'node:net';
+import { json } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { administrationOperations } from '@/net/api/operations/administration';
@@ -149,12 +151,17 @@ it.each([
 it('invites people to the address at which they reach the server, unless administrators name another', async () => {
   const held = (await anna.get('/api/admin/native-invitations')).body;
   await anna.post('/api/admin/native-invitations', { ...held, invitationUrl: 'https://rivu.example/get' });
-  const home = `http://localhost:${server.port}`;
-  const answer = await fetch(`${home}/api/native-invitations`, { headers: { Authorization: `Bearer ${boris.token}` } });
-  expect(await answer.json()).toMatchObject({
+  const linksAt = (host: string) =>
+    new Promise(resolve => {
+      const headers = { Host: host, Authorization: `Bearer ${boris.token}` };
+      get(`${server.url}/api/native-invitations`, { headers }, answer => resolve(json(answer)));
+    });
+  expect(await linksAt('localhost:8080')).toMatchObject({
     invitationUrl: 'https://rivu.example/get',
-    invitationUrlEn: `${home}/web`,
+    invitationUrlEn: 'http://localhost:8080/web',
   });
+  // The proxy before the server speaks HTTPS.
+  expect(await linksAt('rivu.example')).toMatchObject({ invitationUrlEn: 'https://rivu.example/web' });
 });
 
 it('gathers complaints into reports, tells of alarming people, and keeps what was decided', async () => {

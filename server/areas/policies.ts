@@ -1,6 +1,7 @@
 import type { IncomingHttpHeaders } from 'node:http';
 import type { UnknownRecord } from '@/basics/record-checks';
 import type { NativeInvitationSettings } from '@/net/api/records/install-invitations';
+import { isLoopback } from '../ground/origins';
 import { type Area, forPeople, type Route, type Server } from '../ground/server';
 import { forAdministrators, noteAction } from '../records/administrators';
 import { callRouting, mediaPolicy, nativeInvitations, qualityLimits, storyPolicy } from '../records/policies';
@@ -48,7 +49,11 @@ function administered<Value extends { readonly revision: number }>(
   };
 }
 
-const browserApp = ({ host }: IncomingHttpHeaders) => `http://${host}/web`;
+/** Browsers let the app work over HTTPS alone, except on one's own machine. */
+function browserApp({ host }: IncomingHttpHeaders): string {
+  const page = new URL(`http://${host}/web`);
+  return isLoopback(page.hostname) ? page.href : `https://${host}/web`;
+}
 
 /** Whoever asks has reached the server at the address that they name. */
 function withBrowserApp(settings: NativeInvitationSettings, headers: IncomingHttpHeaders): NativeInvitationSettings {
