@@ -79,6 +79,16 @@ describe('registration', () => {
     time += 601_000;
     expect(await guess(late, lateId, server.codeFor(late.email)!)).toBe(403);
   });
+
+  it('stays open to others when somebody has letters sent to all the world', async () => {
+    const publicKey = randomHex(64);
+    const ask = (network: string, login: string) =>
+      postFrom(network, 'email-request', { login, email: `${login}@example.org`, publicKey });
+    let sent = 0;
+    while (sent < 500 && (await ask('127.0.0.4', `nobody${sent}`)) === 200) sent++;
+    expect(sent).toBeLessThan(500);
+    expect(await ask('127.0.0.5', 'somebody')).toBe(200);
+  });
 });
 
 describe('consent', () => {

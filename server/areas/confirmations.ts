@@ -14,8 +14,9 @@ const HOUR_MS = 60 * MINUTE_MS;
 const DAY_MS = 24 * HOUR_MS;
 /** Within an hour, all from one network: nobody uses up from elsewhere what the owner of an address needs. */
 const MOST_TO_ONE = 10;
-/** A whole school may sign up from one network: each person with a letter, and three questions at least. */
-const MOST_LETTERS = 1000;
+/** On one day from one network: a whole school may sign up, and leaves others some of the 500 that a mailbox may send. */
+const MOST_LETTERS = 300;
+/** Within an hour, from one network: whoever signs up asks three at least. */
 const MOST_QUESTIONS = 4000;
 /** From everywhere: each letter brings another code that can be guessed. */
 const MOST_TO_ONE_IN_ALL = 40;
@@ -162,7 +163,7 @@ export function addConfirmation(
 export function requireLetter(server: Server, email: string, network: string): void {
   requireConfirmation(server.confirmation.sendsLetters());
   server.tries.spend(`letter to ${email} from ${network}`, MOST_TO_ONE, HOUR_MS);
-  server.tries.spend(`letters from ${network}`, MOST_LETTERS, HOUR_MS);
+  server.tries.spend(`letters from ${network}`, MOST_LETTERS, DAY_MS);
   server.tries.spend(`letter to ${email}`, MOST_TO_ONE_IN_ALL, HOUR_MS);
 }
 
