@@ -72,12 +72,15 @@ test.each([
   view.unmount();
 });
 
-test('a server that has no documents lets people register without a word about them', async () => {
+test('where the server has no documents, those who register hear nothing of them, and others that there are none', async () => {
   server.reply.mockImplementation(edition({ enabled: false, documents: [] }));
-  const view = await show();
-  expect(view.container.textContent).toBe('');
+  const form = await show();
+  expect(form.container.textContent).toBe('');
   expect(onChange).toHaveBeenLastCalledWith(true, undefined);
-  view.unmount();
+  form.unmount();
+  const help = await show(false);
+  screen.getByText('На этом сервере документов нет.');
+  help.unmount();
 });
 
 test.each([

@@ -147,7 +147,11 @@ export function LegalAgreements(props: LegalAgreementsProps) {
               )}
             </View>
           ))}
-          <SectionText style={small}>{t('Редакция {0}', [documents.version])}</SectionText>
+          <SectionText style={small}>
+            {documents.documents.length > 0
+              ? t('Редакция {0}', [documents.version])
+              : t('На этом сервере документов нет.')}
+          </SectionText>
         </>
       )}
       <LegalDocumentReader
