@@ -193,10 +193,10 @@ async function closedLaptop(free: number) {
       if (isTaken) await take(id);
       return status;
     },
-    /** From Boris, who only announces it. */
-    async sendToGroup(megabytes: number): Promise<number> {
+    /** It is only announced. */
+    async sendToGroup(megabytes: number, sender = boris): Promise<number> {
       const file = { groupId, revision, id: randomHex(32), bytes: megabytes * MB, parts: megabytes * 4 };
-      return (await boris.post('/api/groups/history/files/start', file)).status;
+      return (await sender.post('/api/groups/history/files/start', file)).status;
     },
     isThere: async (id: string) => (await boris.get(`/api/files/status?sender=${anna.key}&id=${id}`)).status === 200,
     async pass(days: number, isAway = false): Promise<void> {
@@ -270,13 +270,16 @@ it('texts for a device that was silent for months go before anybody has to stop 
   expect(await look()).toEqual([]);
 });
 
-it('films that are announced and never sent take nothing from anybody', async () => {
-  const { sendFile, sendToGroup, isThere, pass } = await closedLaptop(4 * 2 ** 30);
+it.each([
+  ['large', 4 * 2 ** 30],
+  ['small', 800 * MB],
+])('on a %s disk films that are announced and never sent take nothing from anybody', async (_, free) => {
+  const { anna, boris, sendFile, sendToGroup, isThere, pass } = await closedLaptop(free);
   const photo = randomHex(32);
   await sendFile(3, photo);
   await pass(40);
   disk.held = () => 0;
-  while ((await sendToGroup(20)) === 200);
+  for (const person of [boris, anna]) while ((await sendToGroup(20, person)) === 200);
   await pass(1);
   expect(await isThere(photo)).toBe(true);
 });
