@@ -335,14 +335,23 @@ it('nothing more is awaited of a film that became shorter than announced', async
   expect(await sendFile(50)).toBe(200);
 });
 
-it('half a film stays for its sender, who may still go on, however little room there is', async () => {
-  const { sendFile, isThere, pass } = await closedLaptop(4 * 2 ** 30);
+it('half a film is kept a month for its sender, however little room there is, and then begins anew', async () => {
+  const { anna, boris, sendFile, isThere, pass } = await closedLaptop(4 * 2 ** 30);
   const [half, whole] = [randomHex(32), randomHex(32)];
-  for (const id of [half, whole]) await sendFile(3, id, false);
-  disk.database.exec(`DELETE FROM file_parts WHERE part > 5 AND file = (SELECT file FROM files WHERE id = '${half}')`);
-  await pass(31, true);
+  const status = async () => (await boris.get(`/api/files/status?sender=${anna.key}&id=${half}&includeParts=1`)).body;
+  await sendFile(3, whole, false);
+  await pass(25, true);
+  await sendFile(3, half, false);
+  disk.database.exec(`DELETE FROM file_parts WHERE part > 1 AND file = (SELECT file FROM files WHERE id = '${half}');
+    INSERT INTO videos (id, source_bytes, reserved_bytes, max_segments, expires, sender, recipient, header_digest)
+      SELECT 'streamed', 1, 1, 2, expires, sender, recipient, '' FROM files WHERE id = '${half}';
+    INSERT INTO video_segments SELECT video, 0, x'', x'' FROM videos`);
+  const segments = disk.database.prepare('SELECT COUNT(*) FROM video_segments').pluck();
   disk.free = 0;
-  await pass(1, true);
+  await pass(20, true);
   await expect.poll(() => isThere(whole)).toBe(false);
-  expect(await isThere(half)).toBe(true);
+  expect([await status(), segments.get()]).toMatchObject([{ ready: false, uploaded: [0, 1] }, 1]);
+  await pass(12);
+  // Whoever hears that it is gone would acknowledge it, and its sender read that it was delivered.
+  await expect.poll(async () => [await status(), segments.get()]).toMatchObject([{ ready: false, uploaded: [] }, 0]);
 });

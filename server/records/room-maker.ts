@@ -9,6 +9,9 @@ const AWAY_MS = { large: 30 * DAY_MS, text: 90 * DAY_MS };
 const MOST_FOUND = 100;
 const SEARCH_MS = 600_000;
 
+/** How many parts of a file have come. */
+const COME = 'SELECT COUNT(*) FROM file_parts WHERE file = files.file';
+
 /** When the last device that still waits for an envelope has asked: one of those that are late, or any, if nobody has it. */
 const LAST_ASKED = {
   [TAKEN]:
@@ -17,8 +20,9 @@ const LAST_ASKED = {
 };
 
 /**
- * Where room is needed, lets go of the file, film or recording that has waited longest for devices that nobody uses. What another
- * device of the person has goes first. Of a file the message stays, which says that it is gone. Texts free little, and go last.
+ * Where room is needed, lets go of the file, film or recording that has waited longest for devices that nobody uses. What nobody
+ * has gone on uploading goes before, and then what another device of the person has. Of a file the message stays, which says that
+ * it is gone. Texts free little, and go last.
  */
 export function createRoomMaker(server: Server): () => boolean {
   let found: Content[] = [];
@@ -27,6 +31,7 @@ export function createRoomMaker(server: Server): () => boolean {
     // Whose device comes back until the next need loses nothing.
     if (!isRoomNeeded(server) && !isTextRoomNeeded(server)) found = [];
     else if (found.length === 0 && server.now() >= nextSearch) {
+      if (dropHalf(server)) return true;
       found = findLongestWaiting(server, TAKEN);
       if (found.length === 0) found = findLongestWaiting(server, WAITING);
       if (found.length === 0) {
@@ -40,6 +45,22 @@ export function createRoomMaker(server: Server): () => boolean {
   };
 }
 
+/**
+ * Lets go of what has come of an upload with which its sender hasn't gone on for long: that begins anew. If it were gone, the
+ * recipient would acknowledge it, and its sender read later that it was delivered.
+ */
+function dropHalf({ sql, now }: Server): boolean {
+  const drop = (parts: string, file: string, table: string, isHalf: string) =>
+    sql(
+      `DELETE FROM ${parts} WHERE ${file} = (
+         SELECT ${file} FROM ${table} WHERE state = 'open' AND expires <= ? AND ${isHalf} ORDER BY expires LIMIT 1)`,
+    ).run(now() + WAITING_MS - AWAY_MS.large).changes > 0;
+  return (
+    drop('file_parts', 'file', 'files', `(${COME}) BETWEEN 1 AND parts - 1`) ||
+    drop('video_segments', 'video', 'videos', 'EXISTS (SELECT 1 FROM video_segments WHERE video = videos.video)')
+  );
+}
+
 type Content = {
   readonly kind: 'files' | 'videos' | 'recording';
   readonly recipient: string;
@@ -49,12 +70,11 @@ type Content = {
 
 function findLongestWaiting(server: Server, state: typeof TAKEN | typeof WAITING): Content[] {
   const isSpare = `envelopes.state = ${state} AND (${LAST_ASKED[state]}) <= @before`;
-  // Half of one stays. Its sender may still go on, while the recipient would give up what is gone.
   const contentOf = (table: string, isThere: string, isWhole: string) => `
     SELECT '${table}' AS kind, ${table}.expires AS until, recipient, sender, id
     FROM ${table} CROSS JOIN envelopes USING (recipient, sender, id)
     WHERE ${table}.state ${isThere} AND ${table}.expires <= @begunBefore AND ${isSpare} AND ${isWhole}`;
-  const files = contentOf('files', "= 'open'", '(SELECT COUNT(*) FROM file_parts WHERE file = files.file) = parts');
+  const files = contentOf('files', "= 'open'", `(${COME}) = parts`);
   const videos = contentOf('videos', "IN ('open', 'final')", "videos.state = 'final'");
   return server
     .sql<Content>(
