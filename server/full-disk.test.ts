@@ -327,6 +327,27 @@ it('files for a device that nobody uses any more make room, the oldest first, be
   expect(await look()).toContain(unread);
 });
 
+it('whoever was away only as long as the server was off finds everything there', async () => {
+  let time = Date.now();
+  const kept = keptServer({ now: () => time });
+  const server = await kept.start();
+  const [anna, boris] = await Promise.all([registeredPerson('anna', server), registeredPerson('boris', server)]);
+  const [pairEpoch, id] = [await connect(anna, boris), randomHex(32)];
+  const look = () => boris.get(`/api/inbox?device=${boris.instance}`);
+  await look();
+  await anna.post('/api/files/start', { recipient: boris.key, pairEpoch, id, bytes: 10, parts: 1, ...someBox() });
+  await anna.post('/api/files/announce', { id });
+  await anna.post('/api/files/part', { id, part: 0, ...someBox() });
+  await kept.end(() => {});
+  time += 40 * DAY_MS;
+  disk.free = 0;
+  await kept.start(anna, boris);
+  // The first look for room is over by then.
+  await new Promise(resolve => setTimeout(resolve, 300));
+  await look();
+  expect((await boris.get(`/api/files/status?sender=${anna.key}&id=${id}`)).body).toMatchObject({ ready: true });
+});
+
 it('nothing more is awaited of a film that became shorter than announced', async () => {
   const { anna, boris, sendFile } = await closedLaptop(772 * MB);
   const film = `'film', 'final', 1, ${100 * MB}, 2, ${2 ** 50}, '${anna.key}', '${boris.key}', ''`;

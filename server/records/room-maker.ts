@@ -26,7 +26,8 @@ const LAST_ASKED = {
  */
 export function createRoomMaker(server: Server): () => boolean {
   let found: Content[] = [];
-  let nextSearch = 0;
+  // After a long time off, all devices seem to be away until they have asked.
+  let nextSearch = server.now() + SEARCH_MS;
   return () => {
     // Whose device comes back until the next need loses nothing.
     if (!isRoomNeeded(server) && !isTextRoomNeeded(server)) found = [];
