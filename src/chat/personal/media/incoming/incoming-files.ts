@@ -180,7 +180,8 @@ export class IncomingFiles {
       }
     }
     if (!hooks.canReceiveMessage()) return false;
-    await markDownload(chat, id, 'pending');
+    // Of what is gone the server knows no state either: at each start it would be shown as coming, and then as gone again.
+    if (status) await markDownload(chat, id, 'pending');
     await withMediaTransfer('receive', signal, async stepAside => {
       check();
       if (!hooks.canReceiveMessage()) throw new Error('Откройте чат для сохранения сообщения.');

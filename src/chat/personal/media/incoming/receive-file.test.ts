@@ -194,6 +194,27 @@ test.each([
   await expectWhole(started, idOf(1), file);
 });
 
+test('the next start asks for a file that is gone, and shows nothing of that', async () => {
+  const server = newFileServer();
+  const before = await startChat(server);
+  const file = await newFile('a.jpg', 4 * FILE_PART_BYTES);
+  const packet = server.upload(before.identity.publicKey, idOf(1), file);
+  server.before = async () => {
+    throw new ServerRequestError('Gone', 404);
+  };
+  await receivePacket(before.chat, packet);
+  await eventually(() => expect(before.shown.messages[0]?.mediaDownload).toBe('failed'));
+  before.chat.close();
+
+  const { chat, shown } = await startChat(server);
+  const written = vi.fn();
+  keyValueStore.beforeWrite = written;
+  chat.incomingFiles.resumePendingAttachments();
+  await eventually(() => expect(chat.incomingFiles.isGone(shown.messages[0]!)).toBe(true));
+  delete keyValueStore.beforeWrite;
+  expect(written).not.toHaveBeenCalled();
+});
+
 test('a file comes by itself when the disk was so full that its message could not say what happened', async () => {
   const server = newFileServer();
   const started = await startChat(server);
