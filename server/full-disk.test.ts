@@ -253,6 +253,17 @@ it('300 photos wait for a closed laptop where 3 GB are free', async () => {
   for (const id of photos) expect(await isThere(id)).toBe(true);
 });
 
+it('uploads that were begun together come to their end where nothing more may begin', async () => {
+  const { anna, sendFile } = await closedLaptop(600 * MB);
+  const id = randomHex(32);
+  await sendFile(1, id, false);
+  const goOn = async () => (await anna.post('/api/files/part', { id, part: 0, ...someBox(100_000) })).status;
+  disk.free = 400 * MB;
+  expect([await goOn(), await sendFile(1)]).toEqual([200, LATER]);
+  disk.free = 200 * MB;
+  expect(await goOn()).toBe(LATER);
+});
+
 it('a text goes whatever recordings wait for the same person', async () => {
   const { anna, boris, send } = await closedLaptop(400 * MB);
   const recordings = `'recordings', 0, 1, ${2 ** 50}, '', zeroblob(24), zeroblob(${100 * MB})`;

@@ -5,9 +5,10 @@ import { Refusal, tooMuchWaiting } from './refusal';
 
 /**
  * What stays free on the disk for what is shorter. On a full one the server couldn't even forget what people have received, and
- * nobody would get anything any more. Who can't send a receipt doesn't say either that the message was received.
+ * nobody would get anything any more. Who can't send a receipt doesn't say either that the message was received. Uploads that were
+ * begun need less than new ones: if several of them filled the disk halfway, none would ever come to its end and be fetched.
  */
-const KEPT_FREE = { short: 2 ** 26, text: 2 ** 27, large: 2 ** 29 };
+const KEPT_FREE = { short: 2 ** 26, text: 2 ** 27, begun: 2 ** 28, large: 2 ** 29 };
 const LONGEST_SHORT = 2 ** 12;
 export const LONGEST_TEXT = 2 ** 16;
 /** The shortest counts as much, which is about what its rows take. */
@@ -108,8 +109,8 @@ const awaitedOf = ({ sql }: Place, ...person: [] | [string]) =>
   )!.bytes;
 
 /** Refuses content while the disk is nearly full, and tells how much room there is for what is as long. */
-export function requireDiskRoom(server: Place, bytes: number): number {
-  const kind = bytes <= LONGEST_SHORT ? 'short' : bytes <= LONGEST_TEXT ? 'text' : 'large';
+export function requireDiskRoom(server: Place, bytes: number, large: 'begun' | 'large' = 'large'): number {
+  const kind = bytes <= LONGEST_SHORT ? 'short' : bytes <= LONGEST_TEXT ? 'text' : large;
   const room = freeRoom(server) - KEPT_FREE[kind];
   // Apps try again later what was answered so.
   if (room < 0) throw new Refusal(429, 'На сервере сейчас мало места. Попробуйте позже.');

@@ -75,7 +75,7 @@ function longestPart({ bytes }: PartedFile, part: number): number {
 
 /** A part that is there already stays: devices seal each part once, so a repeat brings nothing new. */
 export function keepParts(server: Server, table: PartTable, file: number, parts: readonly PartBytes[]): void {
-  requireDiskRoom(server, lengthOf(parts));
+  requireDiskRoom(server, lengthOf(parts), 'begun');
   const keep = server.sql(`INSERT OR IGNORE INTO ${table} VALUES (?, ?, ?, ?)`);
   for (const { part, nonce, ciphertext } of parts) keep.run(file, part, nonce, ciphertext);
 }

@@ -82,7 +82,7 @@ export function keepSegments(
   const uploaded = parts.map(({ part }) => part);
   if (new Set(uploaded).size < parts.length || uploaded.some(segment => segment >= video.max_segments)) throw invalid();
   if (video.state === 'open') {
-    requireDiskRoom(server, lengthOf(parts));
+    requireDiskRoom(server, lengthOf(parts), 'begun');
     const store = server.sql(`INSERT OR IGNORE INTO ${table} VALUES (?, ?, ?, ?)`);
     for (const { part, nonce, ciphertext } of parts) store.run(video.video, part, nonce, ciphertext);
   }
