@@ -165,11 +165,16 @@ browserTest(
     for (const page of [anna, vera]) await page.getByTestId('challenge-late-step').waitFor();
     for (const page of [anna, anna, vera]) await press(page, 'activity-back');
 
-    // Neither of them knows that all have answered.
+    // Neither of them knows that all have answered, and everybody leaves at once.
     await prepareFree();
     await launch(anna, photo!);
     for (const page of [vera, gleb]) await prepareAnswer(page, other!);
-    await Promise.all([vera, gleb].map(page => press(page, 'challenge-send')));
+    for (const page of [vera, gleb]) {
+      await page.context().setOffline(true);
+      await press(page, 'challenge-send');
+      await page.getByText('Шаг 2').waitFor();
+    }
+    for (const page of [vera, gleb]) await page.context().setOffline(false);
     for (const page of [anna, vera, gleb]) await page.getByTestId('challenge-finished-summary').waitFor();
     for (const page of [anna, anna, vera, gleb]) await press(page, 'activity-back');
     await anna.getByTestId('challenge-completion-card').nth(1).waitFor();

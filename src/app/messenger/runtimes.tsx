@@ -3,6 +3,7 @@ import { Socialization } from '@/features/letters/hub/socialization';
 import { SocialRuntime } from '@/features/letters/runtime/social-runtime';
 import { LiveLocationRuntime } from '@/features/places/live/live-location-runtime';
 import { StatusRuntime } from '@/features/stories/status-runtime';
+import { OverdueChallengeEnds } from '@/features/together/challenge/sending/overdue-ends';
 import { TogetherSharedDelivery } from '@/features/together/shared/delivery';
 import { InvitationRuntime } from '@/screens/account/connect/invitation-runtime';
 import { SignInAgain } from '@/screens/account/entry/sign-in-again';
@@ -30,6 +31,7 @@ export function Runtimes({ enabled }: { enabled: boolean }) {
       <LocalContentMigrationRuntime />
       <MessageToastTimer />
       <SoundOutput />
+      <OverdueChallengeEnds />
       <ProfileCoverRuntime />
       <SignInAgain />
       <Socialization />

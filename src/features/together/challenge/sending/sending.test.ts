@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import type { GroupConversation } from '@/chat/groups/conversation/group-conversation';
 import { groupOfPhones, personOf, startFriends } from '@/chat/groups/phones.fixture';
 import { digestFile } from '@/core/crypto/codecs';
@@ -6,7 +6,8 @@ import type { Attachment } from '@/core/formats/attachment';
 import type { ChallengeDraft } from '@/model/activities/challenge/drafts';
 import { challengePresentation } from '@/model/activities/challenge/presentation';
 import { createChallengePlan } from '@/model/activities/challenge/steps';
-import type { MessageRef } from '@/model/messages/message-records';
+import type { GroupMessage, MessageRef } from '@/model/messages/message-records';
+import { endOverdueChallenges } from './overdue-ends';
 import { challengeThread, chatEntries } from './put-steps';
 import { answerChallenge, finishChallenge, launchChallenge } from './send-challenge';
 
@@ -23,6 +24,19 @@ function sendingIn(chat: GroupConversation, killedAt = Number.POSITIVE_INFINITY)
     if (progress.length > killedAt) throw new Error('Killed');
   };
   return { chat, check, progress, onProgress: (done: number, total: number) => void progress.push(`${done}/${total}`) };
+}
+
+/** What is written in the chat waits there until the function is called that it gives back. */
+function holdBack(chat: GroupConversation): () => Promise<void> {
+  const { api } = chat.hub;
+  const request = api.groupRequest.bind(api);
+  const offline = vi.spyOn(api, 'groupRequest').mockImplementation((path, ...rest) => {
+    return path === '/api/groups/history/send' ? Promise.reject(new Error('Offline')) : request(path, ...rest);
+  });
+  return async () => {
+    offline.mockRestore();
+    for (const { id, status } of chat.messages) if (status === 'pending') await chat.retry(id).catch(() => {});
+  };
 }
 
 test('a start that is broken off anywhere goes on without a double or a hole, and the last answer ends it', async () => {
@@ -97,19 +111,14 @@ test('a step that was written before somebody came stays where it is, and its au
   const root = await launchChallenge(sendingIn(chat), { ...draft, plan }, { first });
   await vi.waitFor(() => expect(challengeThread(theirs, root).launch).toBeTruthy());
 
-  const { api } = theirs.hub;
-  const request = api.groupRequest.bind(api);
-  const offline = vi.spyOn(api, 'groupRequest').mockImplementation((path, ...rest) => {
-    return path === '/api/groups/history/send' ? Promise.reject(new Error('Offline')) : request(path, ...rest);
-  });
+  const sendAll = holdBack(theirs);
   const answer = () => answerChallenge(sendingIn(theirs), root, first, 'Вот');
   await answer();
   const [refused] = theirs.messages.filter(({ attachment, from }) => attachment && from === 'me');
   await anna.groups.add(groupId, [personOf(vera)]);
   await vera.decide(groupId);
   for (const phone of phones) await phone.refresh();
-  offline.mockRestore();
-  for (const { id, status } of theirs.messages) if (status === 'pending') await theirs.retry(id).catch(() => {});
+  await sendAll();
 
   const { hidden } = challengePresentation(chatEntries(theirs), { groupId, members: theirs.summary.members });
   expect(challengeThread(theirs, root)).toMatchObject({ contributions: { length: 1 }, completed: false });
@@ -136,4 +145,40 @@ test('whoever answers last, after somebody has left, is done with that', async (
   await boris.refresh();
   await answerChallenge(sendingIn(theirs), root, first, 'Вот');
   expect(challengeThread(theirs, root)).toMatchObject({ completed: true, contributions: { length: 2 } });
+});
+
+test('a challenge ends by itself where none of those who answered knew that all have, and its end stays deleted', async () => {
+  const { phones } = await startFriends();
+  const groupId = await groupOfPhones(phones);
+  const chats = await Promise.all(phones.map(phone => phone.chat(groupId)));
+  const [chat, ...others] = chats as [GroupConversation, ...GroupConversation[]];
+  const participants = phones.map(({ key }) => key);
+  const task = { groupId, title: 'Улыбка', description: 'Покажи', mode: 'free', owner: participants[0]! } as const;
+  const first = await photoOf(1);
+  const draft = { participants, first: first.meta, example: null, priorRoots: [] };
+  const root = await launchChallenge(
+    sendingIn(chat),
+    { ...draft, plan: createChallengePlan({ ...task, participants }) },
+    { first },
+  );
+  const threads = () => chats.map(each => challengeThread(each, root));
+  await vi.waitFor(() => expect(threads().every(({ launch }) => launch)).toBe(true));
+  const sendAll = others.map(holdBack);
+  for (const each of others) await answerChallenge(sendingIn(each), root, first, 'Вот');
+  for (const send of sendAll) await send();
+  await vi.waitFor(() => expect(threads().every(({ completed }) => completed)).toBe(true));
+  expect(threads().some(({ completion }) => completion)).toBe(false);
+
+  const ends = endOverdueChallenges(phones[1].groups, 20);
+  onTestFinished(ends.close);
+  await vi.waitFor(() => {
+    ends.update();
+    expect(threads().every(({ completion }) => completion)).toBe(true);
+  });
+  const [theirs] = others as [GroupConversation];
+  const count = theirs.messages.length;
+  await theirs.deleteMessages([challengeThread(theirs, root).completion!.entry.message as GroupMessage]);
+  ends.update();
+  await new Promise(resolve => setTimeout(resolve, 200));
+  expect(theirs.messages).toHaveLength(count);
 });

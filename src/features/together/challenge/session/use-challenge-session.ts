@@ -6,12 +6,11 @@ import type { ToolPerson } from '@/screens/chat/tools/chat-tool';
 import { askToDiscard } from '@/ui/kit/windows/ask-to-discard';
 import { useBegunWork } from '@/ui/kit/windows/begun-work';
 import { useHeldUp } from '../../shared/use-held-up';
-import { finishChallenge, hasAnswered } from '../sending/send-challenge';
+import { hasAnswered } from '../sending/send-challenge';
 import { useChallengeDraft } from './use-challenge-draft';
 import { useChallengeWork } from './use-challenge-work';
 import { useChatChallenges, useReadSteps } from './use-chat-challenges';
 import { useDestination } from './use-destination';
-import { useOverdueEnd } from './use-overdue-end';
 import { type ChallengePageName, usePages } from './use-pages';
 import { usePlayback } from './use-playback';
 
@@ -45,7 +44,6 @@ export function useChallengeSession(props: ChallengePanelProps) {
   const isHeldUp = useHeldUp(chat, thread?.events ?? []);
   const { pages, page, show, add, leave } = usePages(initialRoot ? 'thread' : 'list');
   const work = useChallengeWork(chat, () => playback.setPlaying(false));
-  useOverdueEnd(thread, own, () => finishChallenge({ ...work.sending, onProgress() {} }, root!));
 
   const isCreating = pages.includes('config') || page === 'transfer';
   const draft = useChallengeDraft({ chat, index, participants, isCreating });
