@@ -50,7 +50,7 @@ async function startDesk(server: FileServer, start: () => ReturnType<typeof star
     started.asked = sending;
   });
   await desk.look();
-  return Object.assign(started, { desk });
+  return Object.assign(started, { desk, identity });
 }
 
 test('a shared file that was on its way when the profile was closed goes on with the next run', async () => {
@@ -182,6 +182,27 @@ test('a video that waits for its turn is sent once, also when a phone draws the 
   removeAttachmentJob(before);
   await eventually(() => expect([sent, cached()]).toEqual([['film.mp4'], []]));
   expect(pendingAttachmentJobs(chat)).toEqual([]);
+  next.close();
+});
+
+test('a film of an earlier run is sent once, also when a phone draws the app anew as it begins', async () => {
+  const relay = createRelay();
+  const server = videoServer(newFriend(), relay);
+  const startRun = () => startDesk(newFileServer(), () => startVideoChat(server, videoDevice(relay)));
+  const { chat, desk } = await startRun();
+  await desk.note(chat, [{ file: await pickedFile('film.mp4', new Uint8Array(plan.sourceBytes)), id: idOf(1) }]);
+  chat.close();
+  desk.close();
+
+  const before = startLongJob({}, '');
+  const drawn = await startRun();
+  drawn.desk.close();
+  const next = createSendingDesk(drawn.hub, () => {});
+  await next.look();
+  await eventually(() => expect(pendingAttachmentJobs(drawn.chat)).toHaveLength(1));
+  removeAttachmentJob(before);
+  await eventually(() => expect([pendingAttachmentJobs(drawn.chat), cached()]).toEqual([[], []]));
+  expect([drawn.chat.messages.length, await collectSendings(drawn.identity)]).toEqual([1, []]);
   next.close();
 });
 

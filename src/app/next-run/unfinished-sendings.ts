@@ -84,7 +84,7 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
       const isFilm = isPersonalStreamingVideo(picked, !!chat.streamsVideo);
       waiting.push({ item: isFilm ? await beginAnew(chat, item) : item, picked });
     }
-    if (!waiting.length || chat.closed) return;
+    if (!waiting.length || chat.closed || isClosed) return;
     const itemOf = ({ uri }: PickedFile) => waiting.find(({ picked }) => picked.uri === uri)!.item;
     await sendPicked(
       waiting.map(({ picked }) => picked),
@@ -109,6 +109,8 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
    */
   async function beginAnew(chat: OpenChat, item: SendingItem): Promise<SendingItem> {
     await removeAttachment(identity, chat.peer!, 'me', item.id).catch(() => {});
+    // The app was drawn anew meanwhile: the next desk goes on with what is noted.
+    if (isClosed) return item;
     const next = { ...item, id: newId() };
     const renew = (items: Sending['items']) => items.map(each => (each.id === item.id ? next : each));
     await change(known => known.map(sending => ({ ...sending, items: renew(sending.items) })));
