@@ -53,16 +53,23 @@ async function startDesk(server: FileServer, start: () => ReturnType<typeof star
   return Object.assign(started, { desk, identity });
 }
 
-test('a shared file that was on its way when the profile was closed goes on with the next run', async () => {
+test('a shared file that was on its way when the profile was closed goes on with the next run, above a later text', async () => {
   const server = newFileServer();
   incomingShares.share({ id: idOf(1), texts: [], files: [await pickedFile('notes.pdf', new Uint8Array(100))] });
   const { chat, desk, asked } = await startDesk(server);
+  const before = startLongJob({}, '');
   await desk.send(asked!, chat.peer);
+  await eventually(() => expect(pendingAttachmentJobs(chat)).toHaveLength(1));
+  await awaitLocalMessageSave(saved => chat.sendText('Read this', saved));
   chat.close();
   desk.close();
+  removeAttachmentJob(before);
 
   const next = await startDesk(server);
-  const sent = [{ from: 'me', status: 'queued', attachment: { name: 'notes.pdf' } }];
+  const sent = [
+    { status: 'queued', attachment: { name: 'notes.pdf' } },
+    { status: 'queued', text: 'Read this' },
+  ];
   await eventually(() => expect([next.chat.messages, cached()]).toMatchObject([sent, []]));
   expect(next.asked).toBeUndefined();
   next.desk.close();

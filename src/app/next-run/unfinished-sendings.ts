@@ -4,6 +4,7 @@ import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import { awaitLocalMessageSave } from '@/chat/local-save';
 import { classifyPicked, discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
 import type { OpenChat } from '@/chat/open-chat';
+import { timeAfter } from '@/chat/outgoing-intent';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { isPersonalStreamingVideo } from '@/chat/picked-media';
 import { type NotePicked, type PickedForChat, pickedMediaSender, sendPicked, withAlbums } from '@/chat/send-picked';
@@ -74,7 +75,7 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
     if (left.length < sending.items.length) await forget(sending.items.filter(item => !left.includes(item)));
     for (const item of left) {
       if (item.text === undefined) continue;
-      await sendText(chat, item.id, item.text, sending.audience);
+      await sendText(chat, item, sending.audience);
       await forget([item]);
     }
     const waiting: Sent[] = [];
@@ -203,8 +204,11 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
       begun.delete(id);
       const chat = chatOfTarget(targetOf(to), hub);
       const audience = chat && epochsOf(chat);
+      const since = timeAfter(0, chat?.messages.at(-1)?.time);
       const choose = (sending: Sending) => {
-        return { ...sending, to, since: sharedTime(), audience, items: inAlbums(sending.items) };
+        // They keep their places, whatever is written before they are there.
+        const items = inAlbums(sending.items).map((item, index) => ({ ...item, time: since + index }));
+        return { ...sending, to, since, audience, items };
       };
       await change(known => known.map(sending => (sending.id === id ? choose(sending) : sending)));
       desk.deliver();
@@ -258,8 +262,12 @@ function isReady(chat: OpenChat & { readonly begunFiles?: { readonly areCleared:
 const targetOf = (to: string) => ({ kind: groupId(to) ? 'group' : 'peer', id: to }) as const;
 
 /** Resolves when the text is in the chat: from there on it leaves by itself. */
-async function sendText(chat: OpenChat, id: string, text: string, audience: Sending['audience']): Promise<void> {
-  const place = chat.reserveOutgoing('text', { id, epochs: audience });
+async function sendText(
+  chat: OpenChat,
+  { id, time, text }: Extract<SendingItem, { text: string }>,
+  audience: Sending['audience'],
+): Promise<void> {
+  const place = chat.reserveOutgoing('text', { id, time, epochs: audience });
   try {
     await awaitLocalMessageSave(saved => chat.sendText(text, saved, undefined, undefined, place));
   } catch (failure) {
