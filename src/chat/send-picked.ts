@@ -69,6 +69,8 @@ export type PickedMediaSender = {
       ) => Promise<void>)
     | undefined;
   note?: ((picked: readonly PickedForChat[]) => ReturnType<NotePicked> | undefined) | undefined;
+  /** Comes right before a file is prepared. A failure of it is one of the file. */
+  begin?(file: PickedFile): Promise<void>;
   /** The files stay the caller's. */
   keepsFiles?: boolean;
 };
@@ -163,7 +165,7 @@ async function enqueueNoted(
 function taskOf(
   file: PickedFile,
   reserved: OutgoingIntent,
-  { scope, onSend, onSendVideo, onGroupVideo, keepsFiles }: PickedMediaSender,
+  { scope, onSend, onSendVideo, onGroupVideo, begin, keepsFiles }: PickedMediaSender,
   notedAddress: () => string | undefined,
 ): AttachmentTask {
   const { kind, uri, name, caption, album, originalMedia = false, roundVideo } = file;
@@ -221,6 +223,7 @@ function taskOf(
       }),
     async work(signal) {
       try {
+        await begin?.(file);
         await dispatchPersonalPickedMedia({
           file,
           video: onGroupVideo ? () => sendToGroup(signal) : sendVideo,

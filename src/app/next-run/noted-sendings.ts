@@ -14,8 +14,11 @@ import { incomingShares, type SharedContent } from '@/platform/shared-content';
 
 /** What was picked in a chat also says how it is to be sent. */
 export type SendingFile = SharedContent['files'][number] & Partial<Omit<PickedFile, 'cleanCopy'>>;
-/** What becomes one message. The message gets this id: so it can't come twice. One that had its place keeps the time of that. */
-export type SendingItem = { readonly id: string; readonly time?: number | undefined } & (
+/**
+ * What becomes one message. The message gets this id: so it can't come twice. One that had its place keeps the time of that.
+ * `attempts`: so many runs have begun to prepare it anew.
+ */
+export type SendingItem = { readonly id: string; readonly time?: number | undefined; readonly attempts?: number } & (
   | { readonly text: string; readonly file?: undefined }
   | { readonly text?: undefined; readonly file: SendingFile }
 );
@@ -49,9 +52,10 @@ export async function collectSendings(identity: Identity): Promise<readonly Send
   };
   while (await incomingShares.take(keep));
   const waiting = await changeSendings(identity, known => known);
-  // Copies go after a day: what can't be sent any more is not asked about.
+  // Copies go after a day: what can't be sent any more is not asked about, and a status is over by then. Chats tell of theirs.
+  const isSilent = ({ to = identity.publicKey }: Sending) => to === identity.publicKey;
   const gone: SendingItem[] = [];
-  for (const item of waiting.flatMap(({ items }) => items)) {
+  for (const item of waiting.filter(isSilent).flatMap(({ items }) => items)) {
     if (item.file && !(await files.info(item.file.uri))) gone.push(item);
   }
   return gone.length ? changeSendings(identity, without(gone)) : waiting;
@@ -112,8 +116,8 @@ function isSending(value: unknown): value is Sending {
 
 function isItem(value: unknown): value is SendingItem {
   if (!isRecord(value) || !isIdentifier(value.id, 32)) return false;
-  const { text, file, time } = value;
-  if (time !== undefined && !isTime(time)) return false;
+  const { text, file, time, attempts = 0 } = value;
+  if ((time !== undefined && !isTime(time)) || !isIntegerWithin(attempts, 0)) return false;
   if (file === undefined) return typeof text === 'string';
   return (
     isRecord(file) &&

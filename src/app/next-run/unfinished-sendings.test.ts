@@ -14,7 +14,12 @@ import type { Messenger } from '@/chat/personal/messenger/messenger';
 import { pickedMediaSender, providePickedNotes, sendPicked } from '@/chat/send-picked';
 import { resetDevice } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
-import { enqueueAttachmentJob, pendingAttachmentJobs, removeAttachmentJob } from '@/core/storage/media/attachment-jobs';
+import {
+  enqueueAttachmentJob,
+  pendingAttachmentJobs,
+  removeAttachmentJob,
+  retryAttachmentJob,
+} from '@/core/storage/media/attachment-jobs';
 import { markStreamedVideo } from '@/core/storage/media/streamed-video-marks';
 import { files } from '@/platform/files';
 import { incomingShares } from '@/platform/shared-content.memory';
@@ -72,6 +77,26 @@ test('a shared file that was on its way when the profile was closed goes on with
   ];
   await eventually(() => expect([next.chat.messages, cached()]).toMatchObject([sent, []]));
   expect(next.asked).toBeUndefined();
+  next.desk.close();
+});
+
+test('a chat tells of a file that it has shown as being sent, and whose copy is gone', async () => {
+  const server = newFileServer();
+  const { chat, desk, identity } = await startDesk(server);
+  const file = await pickedFile('notes.pdf', new Uint8Array(100));
+  await desk.note(chat, [{ file, id: idOf(1) }]);
+  chat.close();
+  desk.close();
+  await files.remove(file.uri);
+
+  const next = await startDesk(server);
+  const [job] = await eventually(() => {
+    const jobs = pendingAttachmentJobs(next.chat);
+    expect(jobs).toMatchObject([{ name: 'notes.pdf', error: 'Файл больше не хранится. Выберите его ещё раз.' }]);
+    return jobs;
+  });
+  removeAttachmentJob(job!);
+  await eventually(async () => expect(await collectSendings(identity)).toEqual([]));
   next.desk.close();
 });
 
@@ -249,6 +274,38 @@ test('films that were still to be prepared as the app ended come once, above wha
   await eventually(() => expect(cached()).toEqual([]));
   expect([kinds(last).length, pendingAttachmentJobs(last.chat), device.removed]).toEqual([3, [], begun]);
   last.desk.close();
+});
+
+test('a file that ends the app each time waits for the user at last, and holds up no other', async () => {
+  const server = newFileServer();
+  incomingShares.share({
+    id: idOf(1),
+    texts: [],
+    files: await Promise.all(['film.pdf', 'notes.pdf'].map(name => pickedFile(name, new Uint8Array(100)))),
+  });
+  let run = await startDesk(server);
+  await run.desk.send(run.asked!, run.chat.peer);
+  for (let runs = 0; runs < 3; runs++) {
+    let kill = () => {};
+    const killed = new Promise<void>((_, reject) => {
+      kill = () => reject(new Error('Killed'));
+    });
+    const sending = vi.spyOn(run.chat, 'sendAttachment').mockReturnValue(killed);
+    await eventually(() => expect(sending).toHaveBeenCalled());
+    run.chat.close();
+    run.desk.close();
+    kill();
+    run = await startDesk(server);
+  }
+  const names = () => run.chat.messages.map(({ attachment }) => attachment!.name);
+  const job = await eventually(() => {
+    const [job, ...others] = pendingAttachmentJobs(run.chat);
+    expect([job?.error, others, names()]).toEqual([expect.stringContaining('закрылось'), [], ['notes.pdf']]);
+    return job!;
+  });
+  retryAttachmentJob(job);
+  await eventually(() => expect([names(), cached()]).toEqual([['film.pdf', 'notes.pdf'], []]));
+  run.desk.close();
 });
 
 test('what is picked as the profile is being closed is left to its next run', async () => {

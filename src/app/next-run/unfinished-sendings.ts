@@ -41,6 +41,11 @@ export type SendingDesk = {
 };
 
 const RETRY_MS = 60_000;
+/**
+ * So many runs that end while they prepare a file may begin it again by themselves. On a phone without the memory for it the app
+ * would never stay open.
+ */
+const MOST_ATTEMPTS = 3;
 /** More would take a browser too long, and too much room. */
 const LARGEST_COPY = 100 * 2 ** 20;
 
@@ -52,6 +57,8 @@ const LARGEST_COPY = 100 * 2 ** 20;
 export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undefined) => void): SendingDesk {
   const identity = hub.identity!;
   const begun = new Set<string>();
+  /** What this run has begun to prepare anew. */
+  const counted = new Set<string>();
   let sendings: readonly Sending[] = [];
   let isClosed = false;
   const retries = new Set<ReturnType<typeof setTimeout>>();
@@ -63,6 +70,23 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
   const forget = async (gone: readonly SendingItem[]) => {
     await change(without(gone));
     for (const { file } of gone) if (file) await discardPicked(file.uri);
+  };
+
+  const renew = (id: string, next: (item: SendingItem) => SendingItem) => {
+    const inItems = (items: Sending['items']) => items.map(item => (item.id === id ? next(item) : item));
+    return change(known => known.map(sending => ({ ...sending, items: inItems(sending.items) })));
+  };
+  /** Comes before what was left is prepared. After too many attempts it fails, once in each run: the user decides. */
+  const countAttempt = async (id: string) => {
+    if (counted.has(id)) return;
+    counted.add(id);
+    let attempts = 0;
+    await renew(id, item => {
+      attempts = (item.attempts ?? 0) + 1;
+      return { ...item, attempts };
+    });
+    if (attempts <= MOST_ATTEMPTS) return;
+    throw new Error('Приложение несколько раз закрылось, пока готовило этот файл. Он не отправлен.');
   };
 
   const queue = createQueueWatch({
@@ -98,6 +122,10 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
           const { id, time } = itemOf(file);
           return chat.reserveOutgoing('media', { id, time, epochs: sending.audience });
         },
+        async begin(file) {
+          if (!(await files.info(file.uri))) throw new Error('Файл больше не хранится. Выберите его ещё раз.');
+          await countAttempt(itemOf(file).id);
+        },
         keepsFiles: true,
       },
     );
@@ -113,8 +141,7 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
     // The app was drawn anew meanwhile: the next desk goes on with what is noted.
     if (isClosed) return item;
     const next = { ...item, id: newId() };
-    const renew = (items: Sending['items']) => items.map(each => (each.id === item.id ? next : each));
-    await change(known => known.map(sending => ({ ...sending, items: renew(sending.items) })));
+    await renew(item.id, () => next);
     return next;
   }
 
@@ -151,11 +178,11 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
     return { addresses, follow: () => queue.follow(id, chat, sent) };
   }
 
-  const storyNote = (sending: string, uri: string): StoryNote => ({
+  const storyNote = (sending: string, item: string, uri: string): StoryNote => ({
     uri,
     async rename(id) {
-      const renamed = (each: Sending) => ({ ...each, items: each.items.map(item => ({ ...item, id })) });
-      await change(known => known.map(each => (each.id === sending ? renamed(each) : each)));
+      await countAttempt(item);
+      await renew(item, earlier => ({ ...earlier, id }));
     },
     async forget() {
       await change(known => known.filter(({ id }) => id !== sending));
@@ -178,7 +205,7 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
           const [item] = sending.items;
           if (begun.has(sending.id) || !item?.file) continue;
           begun.add(sending.id);
-          publishLeft(hub, pickedOf(item.file), item.id, sending.since!, storyNote(sending.id, item.file.uri));
+          publishLeft(hub, pickedOf(item.file), item.id, sending.since!, storyNote(sending.id, item.id, item.file.uri));
           continue;
         }
         if (sending.isPicked && isGone(sending.to)) void forget(sending.items).catch(() => {});
@@ -218,7 +245,7 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
       const sending = newId();
       const to = identity.publicKey;
       const sent = await noteFiles({ id: sending, to, since: createdAt, isPicked: true }, [{ file, id }]);
-      return sent && storyNote(sending, sent[0]!.item.file!.uri);
+      return sent && storyNote(sending, id, sent[0]!.item.file!.uri);
     },
     async discard({ items }) {
       await forget(items);
