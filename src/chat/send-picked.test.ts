@@ -97,19 +97,26 @@ test('what is written after films stands below them, also when one needs a secon
   await eventually(() => expect([kinds(), attempts]).toEqual([['video', 'video', 'text'], 3]));
 });
 
-test('a recording leaves while the film above it is still being prepared', async () => {
-  const relay = createRelay();
-  const device = videoDevice(relay);
-  const { chat } = await startVideoChat(videoServer(newFriend(), relay), device);
-  let goOn: (() => void) | undefined;
-  device.beforeKey = () => new Promise(resolve => (goOn = resolve));
-  await sendPicked([await pickedFile('lake.mp4', new Uint8Array(plan.sourceBytes))], pickedMediaSender(chat));
-  await eventually(() => expect(goOn).toBeDefined());
-  void chat.sendVoice({ mime: 'audio/ogg', duration: 1000, bytes: 3, base64: 'AAAA' });
-  await eventually(() => expect(chat.messages).toMatchObject([{ voice: {}, status: 'queued' }]));
-  goOn!();
-  await eventually(() => expect(chat.messages).toMatchObject([{ attachment: { kind: 'video' } }, { voice: {} }]));
-});
+test.each(['is streamed', 'goes as a file'])(
+  'a recording leaves while a film above it is being prepared that %s',
+  async way => {
+    const relay = createRelay();
+    const isStreamed = way === 'is streamed';
+    const { chat } = await (isStreamed
+      ? startVideoChat(videoServer(newFriend(), relay), videoDevice(relay))
+      : startChat(newFileServer()));
+    let goOn = () => {};
+    const begin = vi.fn(() => new Promise<void>(resolve => (goOn = resolve)));
+    const picked = await pickedFile('lake.mp4', new Uint8Array(9));
+    const film = { ...picked, size: plan.sourceBytes, originalMedia: true };
+    await sendPicked([film], { ...pickedMediaSender(chat), begin });
+    await eventually(() => expect(begin).toHaveBeenCalled());
+    void chat.sendVoice({ mime: 'audio/ogg', duration: 1000, bytes: 3, base64: 'AAAA' });
+    await eventually(() => expect(chat.messages).toMatchObject([{ voice: {}, status: 'queued' }]));
+    goOn();
+    await eventually(() => expect(chat.messages).toMatchObject([{ attachment: { kind: 'video' } }, { voice: {} }]));
+  },
+);
 
 test('who clears a chat takes back what is still being prepared for it', async () => {
   const relay = createRelay();

@@ -16,7 +16,7 @@ import { attachmentPreview } from './media/prepare/delivery-preview';
 import { type PickedFile, releasePicked } from './media/prepare/picked-file';
 import { fetchMediaQualitySettings } from './media/quality/quality-settings';
 import type { OutgoingIntent } from './outgoing-intent';
-import { dispatchPersonalPickedMedia, isPersonalStreamingVideo } from './picked-media';
+import { dispatchPersonalPickedMedia } from './picked-media';
 
 /** A file on its way into a chat, with the id of its message, and the time of its place. */
 export type PickedForChat = {
@@ -107,8 +107,8 @@ export function sendPicked(picked: readonly PickedFile[], sender: PickedMediaSen
     for (const file of picked) {
       const place = reserve(file);
       places.push(place);
-      // Its turn may be minutes away, behind a long film for others: what comes after it leaves before it.
-      if (isPersonalStreamingVideo(file, !!sender.onSendVideo)) place.deferPreparationFailure();
+      // A film may take minutes, and wait for others before: what comes after it leaves before it.
+      if (file.kind === 'video') place.deferPreparationFailure();
     }
   } catch (error) {
     for (const place of places) place.cancel();
