@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { lateInGroup } from './late-messages';
-import type { GroupMessage } from './message-records';
+import { lateInGroup, lateMedia } from './late-messages';
+import type { ChatMessage, GroupMessage } from './message-records';
 
 const message = (time: number, createdAt: number, rest: Partial<GroupMessage> = {}) =>
   ({ id: `${time}`, author: 'a', from: 'peer', time, remote: { createdAt }, ...rest }) as GroupMessage;
@@ -14,4 +14,19 @@ test('late in a group is what the server got after something below it that was r
   const pending = { ...message(70, 0, { from: 'me' }), remote: undefined } as unknown as GroupMessage;
   expect(lateInGroup([unread, late, read, slow, newest, pending])).toEqual([late]);
   expect(lateInGroup([unread, late])).toEqual([]);
+});
+
+test('a film is late that came after something below it was read or written', () => {
+  const film = (time: number, receivedAt: number) =>
+    ({ time, receivedAt, from: 'peer', attachment: {} }) as ChatMessage;
+  const text = (time: number, rest: Partial<ChatMessage>) =>
+    ({ time, receivedAt: time, from: 'peer', ...rest }) as ChatMessage;
+  const [early, late, lateToo] = [film(10, 20), film(15, 50), film(35, 80)];
+  const unread = text(17, { receivedAt: 50 });
+  const read = text(30, { readAt: 40 });
+  expect(lateMedia([early, late, unread, read, lateToo, text(60, { from: 'me' }), film(90, 95)])).toEqual([
+    late,
+    lateToo,
+  ]);
+  expect(lateMedia([early, late, unread])).toEqual([]);
 });

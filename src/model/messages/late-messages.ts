@@ -12,17 +12,33 @@ export function lateAmong(messages: readonly ChatMessage[]): (message: ChatMessa
 }
 
 /**
- * The same for a group, oldest first: what the server got only after something that stands below and that the user has
- * read or written. Whoever was away for long has other unread messages above.
+ * The same for photos, films and recordings, oldest first: they stay unread until they were seen, so only what came after
+ * something below it was read or written is late. Whoever was away has others above.
  */
-export function lateInGroup(messages: readonly GroupMessage[]): GroupMessage[] {
-  const late: GroupMessage[] = [];
+export const lateMedia = (messages: readonly ChatMessage[]): ChatMessage[] =>
+  cameAbove(messages, ({ from, time, readAt, receivedAt }) => (from === 'me' ? time : (readAt ?? receivedAt))).filter(
+    ({ voice, attachment }) => voice || attachment,
+  );
+
+/**
+ * The same for a group: what the server got only after something that stands below and that the user has read or written.
+ * Whoever was away for long has other unread messages above.
+ */
+export const lateInGroup = (messages: readonly GroupMessage[]): GroupMessage[] =>
+  cameAbove(messages, ({ remote }) => remote?.createdAt);
+
+function cameAbove<Message extends ChatMessage | GroupMessage>(
+  messages: readonly Message[],
+  timeOf: (message: Message) => number | undefined,
+): Message[] {
+  const late: Message[] = [];
   let firstKnown = Number.POSITIVE_INFINITY;
   for (let place = messages.length - 1; place >= 0; place--) {
-    const { from, readAt, remote } = messages[place]!;
-    if (!remote) continue;
-    if (from === 'me' || readAt) firstKnown = Math.min(firstKnown, remote.createdAt);
-    else if (remote.createdAt > firstKnown) late.push(messages[place]!);
+    const message = messages[place]!;
+    const time = timeOf(message);
+    if (time === undefined) continue;
+    if (message.from === 'me' || message.readAt) firstKnown = Math.min(firstKnown, time);
+    else if (time > firstKnown) late.push(message);
   }
   return late.reverse();
 }

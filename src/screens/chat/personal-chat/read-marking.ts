@@ -2,7 +2,7 @@ import { useEffect, useMemo } from 'react';
 import { useGrownList } from '@/basics/grown-list';
 import type { Dialog } from '@/chat/personal/messenger/dialog';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
-import { lateAmong } from '@/model/messages/late-messages';
+import { lateAmong, lateMedia } from '@/model/messages/late-messages';
 import { type ChatMessage, historyKey } from '@/model/messages/message-records';
 import { useMissed } from '../timeline/use-missed';
 
@@ -65,6 +65,9 @@ export function useReadMarking(props: ReadMarkingProps): string | undefined {
     if (read.length) dialog.conversation.markRead(read.map(({ id }) => id)).catch(() => {});
   }, [dialog, messages, unread, seen]);
 
-  const keys = useMemo(() => late.map(historyKey), [late]);
+  const keys = useMemo(() => {
+    const media = unreadShown.some(message => !isText(message)) ? lateMedia(shown).filter(isUnread) : [];
+    return [...late, ...media].map(historyKey);
+  }, [late, unreadShown, shown]);
   return useMissed(dialog && isVisible ? keys : undefined, seen);
 }
