@@ -2,6 +2,7 @@ import { sharedTime } from '@/basics/shared-time';
 import { canWriteGroup } from '@/chat/groups/members/access';
 import { retainedGroupRuntime } from '@/chat/groups/runtime/group-runtime';
 import { awaitLocalMessageSave } from '@/chat/local-save';
+import { assertFewAttempts } from '@/chat/media/prepare/attempts';
 import { classifyPicked, discardPicked, type PickedFile } from '@/chat/media/prepare/picked-file';
 import type { OpenChat } from '@/chat/open-chat';
 import { timeAfter } from '@/chat/outgoing-intent';
@@ -41,11 +42,6 @@ export type SendingDesk = {
 };
 
 const RETRY_MS = 60_000;
-/**
- * So many runs that end while they prepare a file may begin it again by themselves. On a phone without the memory for it the app
- * would never stay open.
- */
-const MOST_ATTEMPTS = 3;
 /** More would take a browser too long, and too much room. */
 const LARGEST_COPY = 100 * 2 ** 20;
 
@@ -85,8 +81,7 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
       attempts = (item.attempts ?? 0) + 1;
       return { ...item, attempts };
     });
-    if (attempts <= MOST_ATTEMPTS) return;
-    throw new Error('Приложение несколько раз закрылось, пока готовило этот файл. Он не отправлен.');
+    assertFewAttempts(attempts);
   };
 
   const queue = createQueueWatch({

@@ -3,6 +3,7 @@ import { failureText } from '@/core/i18n/failure-text';
 import { sameRecord } from '@/model/messages/history-lists';
 import { findMessage } from '@/model/messages/history-merge';
 import type { ChatMessage, HistoryRef } from '@/model/messages/message-records';
+import { assertFewAttempts } from '../../../media/prepare/attempts';
 import type { MediaV2Runtime } from '../../../media/runtime/native-runtime';
 import type { MediaV2SenderControl } from '../../../media/streaming/content-key';
 import {
@@ -151,15 +152,19 @@ async function resume(videos: OutgoingVideos, id: string): Promise<void> {
   // As after the restore of a backup: only the phone that was sending it could go on.
   if (!record) return cannotGoOn(chat, id, new Error('Исходное видео больше не хранится. Выберите его ещё раз.'));
   const signal = chat.historySignal();
-  const { final, attachment, options, time } = record;
+  const { final, attachment, options, time, restarts = 0 } = record;
   if (record.terminalCancelPending || record.cancelled) {
     return finishMediaV2TerminalCancel(videos, id, record, signal);
   }
   if (final) return finishEncoded(chat, id, { ...record, final });
 
-  const { mode, producer } = await runtime
-    .resumeOutgoing({ transferId: id, signal })
-    .catch(error => cannotGoOn(chat, id, error));
+  const open = async () => {
+    const opened = await runtime.resumeOutgoing({ transferId: id, signal });
+    // Whoever has been told of it decides.
+    if (opened.mode === 'restart' && !chat.departures.errors.has(id)) assertFewAttempts(restarts + 1);
+    return opened;
+  };
+  const { mode, producer } = await open().catch(error => cannotGoOn(chat, id, error));
   chat.assertOpen();
   if (mode === 'restart') {
     const { caption, delivery } = attachment;

@@ -1,4 +1,4 @@
-import { isIdentifier, isRecord } from '@/basics/record-checks';
+import { isIdentifier, isIntegerWithin, isRecord } from '@/basics/record-checks';
 import { decryptLocal, encryptLocal } from '@/core/crypto/local-sealing';
 import type { SealedBox } from '@/core/crypto/sealed-packets';
 import { type Attachment, parseAttachment } from '@/core/formats/attachment';
@@ -29,6 +29,8 @@ export type MediaV2OutgoingResume = {
   box: SealedBox;
   /** The own message that this one takes the place of. */
   replaces?: string;
+  /** So often it has begun anew. */
+  restarts?: number;
   /** Once all is encoded and uploaded, with the sealed final header. */
   final?: MediaV2FinalManifest;
   finalBox?: SealedBox;
@@ -109,6 +111,7 @@ function parseMediaV2Resume({ identity, peer }: ChatCore, text: string, id: stri
 
   const record: MediaV2OutgoingResume = { v: 1, time: value.time as number, manifest, attachment, options, box };
   if (isIdentifier(value.replaces, 32)) record.replaces = value.replaces;
+  if (isIntegerWithin(value.restarts, 1)) record.restarts = value.restarts;
   if (value.final !== undefined) {
     record.final = parseMediaV2FinalManifest(value.final);
     if (!isFinalOf(record.final, manifest)) throw new Error('Итог очереди относится к другому видео.');

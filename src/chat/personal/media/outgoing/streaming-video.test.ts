@@ -103,6 +103,24 @@ test('a video that begins anew after a restart is never lost: its old message st
   expect(device.removed).toEqual([]);
 });
 
+test('a video during which the app ends each time waits for the user at last', async () => {
+  const { relay, server, device } = await startInterrupted();
+  for (let runs = 0; runs < 3; runs++) {
+    const { chat } = await startVideoChat(server, device);
+    relay.uploads = [];
+    chat.retry(chat.messages[0]!.id).catch(() => {});
+    await eventually(() => expect(relay.uploads).not.toEqual([]));
+    await chat.closeAndWait();
+  }
+  relay.onUpload = async () => {};
+  const { chat, shown } = await startVideoChat(server, device);
+  const { id } = shown.messages[0]!;
+  await expect(chat.retry(id)).rejects.toThrow('закрылось');
+  expect([chat.outgoingError(id), chat.departures.isDue(id)]).toEqual([expect.stringContaining('закрылось'), false]);
+  await chat.retry(id);
+  expect(shown.messages).toMatchObject([{ status: 'queued', text: 'The lake' }]);
+});
+
 test('a video that has begun anew is there once, though the app ended before its old message was deleted', async () => {
   const { old, server, device } = await startInterrupted();
 

@@ -24,7 +24,7 @@ import type { ChatCore } from '../../conversation/chat-core';
 import type { Conversation } from '../../conversation/conversation';
 import { withAudience } from '../../sending/audience';
 import { appendOutgoing } from '../../sending/store-message';
-import { removeMediaV2Resume, saveMediaV2Resume } from './resume-record';
+import { loadMediaV2Resume, removeMediaV2Resume, saveMediaV2Resume } from './resume-record';
 import { mediaV2OutgoingBinding } from './video-binding';
 import type { OutgoingVideo } from './video-job';
 
@@ -125,8 +125,10 @@ async function storeVideo(
     begun.push(() => removeMediaV2Resume(chat, id));
     const { replaces } = request;
     const record = { v: 1, time, manifest, attachment, options, box } as const;
-    await saveMediaV2Resume(chat, replaces === undefined ? record : { ...record, replaces });
-    if (replaces !== undefined) {
+    if (replaces === undefined) await saveMediaV2Resume(chat, record);
+    else {
+      const { restarts = 0 } = { ...(await loadMediaV2Resume(chat, replaces)) };
+      await saveMediaV2Resume(chat, { ...record, replaces, restarts: restarts + 1 });
       // From here on the film belongs to the new message, and the old one may go without it.
       begun.push(() => markStreamedVideo(identity, peer, 'me', replaces));
       await unmarkStreamedVideo(identity, peer, 'me', replaces);
