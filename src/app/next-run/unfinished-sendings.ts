@@ -101,9 +101,12 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
     for (const item of left) {
       if (!item.file) continue;
       const picked = pickedOf(item.file);
+      // The earlier run may have begun to encode a film, and kept a copy of it.
       const isFilm = isPersonalStreamingVideo(picked, !!chat.streamsVideo);
-      waiting.push({ item: isFilm ? await beginAnew(chat, item) : item, picked });
+      if (isFilm) await removeAttachment(identity, chat.peer!, 'me', item.id).catch(() => {});
+      waiting.push({ item, picked });
     }
+    // The app may have been drawn anew meanwhile: the next desk goes on then.
     if (!waiting.length || chat.closed || isClosed) return;
     const itemOf = ({ uri }: PickedFile) => waiting.find(({ picked }) => picked.uri === uri)!.item;
     await sendPicked(
@@ -125,19 +128,6 @@ export function createSendingDesk(hub: Messenger, ask: (sending: Sending | undef
       },
     );
     queue.follow(sending.id, chat, waiting);
-  }
-
-  /**
-   * The earlier run may have begun to encode a film, and kept a copy of it. That goes, and the film gets another id: noted first,
-   * for this run may end in the same way, as on a phone without the memory for it.
-   */
-  async function beginAnew(chat: OpenChat, item: SendingItem): Promise<SendingItem> {
-    await removeAttachment(identity, chat.peer!, 'me', item.id).catch(() => {});
-    // The app was drawn anew meanwhile: the next desk goes on with what is noted.
-    if (isClosed) return item;
-    const next = { ...item, id: newId() };
-    await renew(item.id, () => next);
-    return next;
   }
 
   /** Gives what is noted, by what was picked; nothing where that isn't possible. */
