@@ -1,10 +1,11 @@
-import { Directory, type File } from 'expo-file-system';
+import { Directory, File } from 'expo-file-system';
+import { namesOf } from './file-address';
 import { files } from './files';
 
 /** A folder outside of the app, which people have chosen in the phone's own picker. */
 export type SavedFolder = {
-  /** Copies a file of the app there. Beside one of the same name it gets a number. */
-  add(uri: string, name: string, mime: string): Promise<void>;
+  /** Copies a file of the app there, under its own name. Beside one of the same name it gets a number. */
+  add(uri: string, mime: string): Promise<void>;
 };
 
 const PIECE = 2 ** 22;
@@ -13,11 +14,25 @@ const PIECE = 2 ** 22;
 export async function chooseFolder(): Promise<SavedFolder | null> {
   try {
     const folder = await Directory.pickDirectoryAsync();
-    return { add: (uri, name, mime) => fill(folder.createFile(name, mime), uri) };
+    return {
+      async add(uri, mime) {
+        const name = namesOf(uri).at(-1)!;
+        await fill(folder.createFile(name, typeOf(name) || mime), uri);
+      },
+    };
   } catch (error) {
     if (error instanceof Error && error.message.includes('cancelled by the user')) return null;
     throw error;
   }
+}
+
+/**
+ * What the phone takes a file with this ending for. Of another type, as senders tell it, the file would get a second ending,
+ * or its number behind the ending: then nothing opens it.
+ */
+function typeOf(name: string): string | null {
+  const [ending = ''] = /\.[a-z\d]+$/i.exec(name) ?? [];
+  return new File(`${files.cache}x${ending}`).type;
 }
 
 /** The library's own copy deletes what is there before it writes, and this file with it. */

@@ -1,5 +1,5 @@
 import fs from 'node:fs';
-import { basename, dirname, join, parse } from 'node:path';
+import { basename, dirname, extname, join, parse } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { direct, NativeFailure, nativeModule, SharedObject, threaded } from './expo-core';
 
@@ -16,6 +16,17 @@ export type ForeignFiles = Map<string, string>;
 const fail = (code: string, message: string) => new NativeFailure(code, message);
 const exists = () => fail('ERR_DESTINATION_ALREADY_EXISTS', 'Destination already exists');
 const plain = (bytes: Buffer) => new Uint8Array(bytes);
+
+/** What the phone takes files for by their endings, and the endings that it gives them by what others say they are. */
+const TYPES: Record<string, string> = {
+  '.csv': 'text/csv',
+  '.jpg': 'image/jpeg',
+  '.mp4': 'video/mp4',
+  '.png': 'image/png',
+  '.xls': 'application/vnd.ms-excel',
+  '.zip': 'application/zip',
+};
+const UNKNOWN = 'application/octet-stream';
 
 /** Java holds what it reads, and texts that it writes, in a small memory of its own. */
 const JAVA_ROOM = 32 * 2 ** 20;
@@ -112,7 +123,7 @@ export function fileModule(folder: string, foreign: ForeignFiles, choose = async
       }
     }
     get type() {
-      return null;
+      return TYPES[extname(this.uri)] ?? null;
     }
     private check() {
       if (!isForeign(this.address) && kindAt(this.path)?.isDirectory()) {
@@ -220,11 +231,17 @@ export function fileModule(folder: string, foreign: ForeignFiles, choose = async
       if (found) throw fail('ERR_UNABLE_TO_CREATE', 'Unable to create file or directory: it already exists');
       fs.mkdirSync(this.path, { recursive: intermediates });
     }
-    /** In a folder that the phone's owner has chosen. A name that is taken gets a number. */
-    createFile(name: string) {
+    /**
+     * In a folder that the phone's owner has chosen. A name that is taken gets a number. An ending that the phone knows as
+     * something else than `mime` is none to it.
+     */
+    createFile(name: string, mime: string) {
       const { name: start, ext } = parse(name);
-      let path = join(this.source, name);
-      for (let number = 1; kindAt(path); number++) path = join(this.source, `${start} (${number})${ext}`);
+      const isEnding = mime === (TYPES[ext] ?? UNKNOWN);
+      const added = Object.keys(TYPES).find(ending => TYPES[ending] === mime) ?? '';
+      const [stem, ending] = isEnding || ext === added ? [start, ext] : [name, added];
+      let path = join(this.source, stem + ending);
+      for (let number = 1; kindAt(path); number++) path = join(this.source, `${stem} (${number})${ending}`);
       const uri = `${this.uri}document/${encodeURIComponent(path)}`;
       fs.writeFileSync(path, '');
       foreign.set(uri, path);

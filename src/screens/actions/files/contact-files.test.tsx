@@ -45,11 +45,11 @@ test('files are saved one after the other until the user gives up', async () => 
 
 test('a phone asks for a folder once, however many files are saved', async () => {
   const { result } = await openFiles();
-  const add = vi.fn(async (_uri: string, _name: string) => {});
+  const add = vi.fn(async (_uri: string) => {});
   const chooseFolder = vi.fn(async () => ({ add }));
   Object.assign(savingModule(), { chooseFolder });
   await act(() => result.current.act('save', files));
-  expect(add.mock.calls.map(([, name]) => name)).toEqual(['1.pdf', '2.pdf', '3.pdf']);
+  expect(add.mock.calls.map(([uri]) => uri.split('/').at(-1))).toEqual(['1.pdf', '2.pdf', '3.pdf']);
   expect(chooseFolder).toHaveBeenCalledOnce();
   expect(result.current.notice).toBe(t('Сохранено: {0}', [3]));
 });

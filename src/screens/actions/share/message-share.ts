@@ -1,7 +1,6 @@
 import { language, t } from '@/core/i18n/language';
 import { secondMeanings } from '@/core/i18n/second-meanings.words';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
-import { fileNameFor } from '@/core/storage/cache/media-resource-loading';
 import { acquireMediaResource } from '@/core/storage/cache/media-resources';
 import { voiceFileName } from '@/core/storage/media/prepared-media-identity';
 import { withoutPacket } from '@/model/activities/packet-text';
@@ -54,7 +53,7 @@ export async function prepareMessageShare(
       },
       async save(folder) {
         if (folder) {
-          await folder.add(copy.uri, fileNameFor(name), mime);
+          await folder.add(copy.uri, mime);
           return true;
         }
         copy.handOver();
