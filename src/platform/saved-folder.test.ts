@@ -1,7 +1,8 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { giveWay } from '@/basics/pause';
 import { fileModule } from '../../e2e/phone/system/expo-files';
 import { files } from './files';
 
@@ -36,6 +37,15 @@ test('files keep their endings in a chosen folder, whatever their senders took t
     await folder!.add(uri, mime);
   }
   expect(readdirSync(chosen).sort()).toEqual(['list.csv', 'photo.png', 'План (1).zip', 'План.zip']);
+});
+
+test('a film is saved whole, and the app can be used meanwhile', async () => {
+  await files.write(film, content);
+  const folder = await chooseFolder();
+  const saving = folder!.add(film, 'video/mp4').then(() => 'saved');
+  expect(await Promise.race([saving, giveWay()])).toBe(undefined);
+  await saving;
+  expect(content.equals(readFileSync(join(chosen, 'film.mp4')))).toBe(true);
 });
 
 test('of a film for which there is no room nothing stays', async () => {

@@ -1,4 +1,5 @@
 import { Directory, File } from 'expo-file-system';
+import { giveWay } from '@/basics/pause';
 import { namesOf } from './file-address';
 import { files } from './files';
 
@@ -43,6 +44,7 @@ async function fill(file: File, source: string): Promise<void> {
       // Not through one handle for all: Java closes that of another app's file whenever it tidies up.
       file.write(piece, { append: true });
       at += piece.length;
+      await giveWay();
     }
   } catch (error) {
     // Half a photo would be taken for a saved one.
