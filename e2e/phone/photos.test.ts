@@ -45,7 +45,7 @@ phoneTest('somebody asks where, and the other answers there', async stage => {
   await anna.sees('The white one');
 });
 
-phoneTest('several photos of a chat are saved into a folder that is asked for once', async stage => {
+phoneTest('photos of a chat are saved into a folder, for which several ask once', async stage => {
   const [anna, boris] = await openContacts(stage, 'Anna', 'Boris');
   await openChat(anna, 'Boris');
   const photo = join(PROJECT, 'assets/app-icon/icon.png');
@@ -53,19 +53,26 @@ phoneTest('several photos of a chat are saved into a folder that is asked for on
     await anna.do('willPick', photo);
     for (const name of ['Действия в разговоре', 'Галерея', 'Отправить (1)']) await anna.press(name);
   }
+  const folder = await mkdtemp(join(tmpdir(), 'rivu-saved-'));
   await openChat(boris, 'Anna');
   for (const name of ['Профиль контакта', 'Файлы в переписке']) await boris.press(name);
   await boris.sees(/^2 · /);
   for (const name of ['Выбрать', 'Выбрать всё во вкладке']) await boris.press(name);
-  const folder = await mkdtemp(join(tmpdir(), 'rivu-saved-'));
   await boris.until('both photos', async () => {
     // They may still be on their way.
     if (await boris.do('hasPicked')) await boris.do('willPick', folder);
     await boris.do('press', { role: 'button', name: 'Сохранить' });
     return boris.do('find', { text: 'Сохранено: 2' });
   });
+  await boris.press('Закрыть профиль');
+  await boris.do('willPick', folder);
+  await boris.until('the menu of a photo', async () => {
+    await boris.do('press', { role: 'button', name: 'Открыть фото' }, 700);
+    return boris.do('press', { role: 'button', name: 'Сохранить' });
+  });
+  await boris.sees('Сохранено');
   const names = await readdir(folder);
-  expect(names.length).toBeGreaterThan(1);
+  expect(names.length).toBeGreaterThan(2);
   for (const name of names) expect((await readFile(join(folder, name))).length).toBeGreaterThan(1000);
   await rm(folder, { recursive: true });
 });

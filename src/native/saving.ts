@@ -10,7 +10,7 @@ export type SavingModule = {
   saveFile(uri: string, name: string, mime: string): Promise<boolean>;
   /** The same for photos and videos. */
   saveGallery(uri: string, name: string, mime: string): Promise<boolean | undefined>;
-  /** Where saving asks people each time: a folder for several files, or null when they choose none. */
+  /** Where saving asks people each time: a folder for all files that are saved together, or null when they choose none. */
   chooseFolder?(): Promise<SavedFolder | null>;
   /** Opens the system's sheet for several files at once; each has its type at the same place. */
   shareFiles(uris: string[], mimes: string[], title: string): Promise<void>;

@@ -91,7 +91,7 @@ export function useFileActions<Message extends AnyMessage>(keeper: FileKeeper<Me
     }
   };
   const save = async (files: readonly Message[]) => {
-    const folder = files.length > 1 ? await savingModule().chooseFolder?.() : undefined;
+    const folder = await savingModule().chooseFolder?.();
     if (folder === null) return;
     let saved = 0;
     for (const file of files) {
