@@ -43,15 +43,17 @@ test('files are saved one after the other until the user gives up', async () => 
   expect(result.current.notice).toBe(t('Сохранено'));
 });
 
-test('a phone asks for a folder once, however many files are saved', async () => {
+test('a phone asks for a folder once, and tells how many files are in it when there is no room for all', async () => {
   const { result } = await openFiles();
-  const add = vi.fn(async (_uri: string) => {});
+  const add = vi.fn(async (uri: string) => {
+    if (uri.endsWith('/3.pdf')) throw new Error('No space left on device');
+  });
   const chooseFolder = vi.fn(async () => ({ add }));
   Object.assign(savingModule(), { chooseFolder });
-  await act(() => result.current.act('save', files));
-  expect(add.mock.calls.map(([uri]) => uri.split('/').at(-1))).toEqual(['1.pdf', '2.pdf', '3.pdf']);
+  await act(() => expect(result.current.act('save', files)).rejects.toThrow('No space left'));
+  expect(add).toHaveBeenCalledTimes(3);
   expect(chooseFolder).toHaveBeenCalledOnce();
-  expect(result.current.notice).toBe(t('Сохранено: {0}', [3]));
+  expect(result.current.notice).toBe(t('Сохранено: {0}', [2]));
 });
 
 test('what was removed here can be neither shared nor shown', async () => {

@@ -94,14 +94,18 @@ export function useFileActions<Message extends AnyMessage>(keeper: FileKeeper<Me
     const folder = await savingModule().chooseFolder?.();
     if (folder === null) return;
     let saved = 0;
-    for (const file of files) {
-      resolve(files);
-      const isSaved = await (await prepare(file)).save!(folder);
-      scope.check();
-      if (!isSaved) break;
-      saved++;
+    try {
+      for (const file of files) {
+        resolve(files);
+        const isSaved = await (await prepare(file)).save!(folder);
+        scope.check();
+        if (!isSaved) break;
+        saved++;
+      }
+    } finally {
+      // Also where the next one failed: those before it needn't be saved again.
+      if (saved && !scope.isClosed()) setNotice(saved === 1 ? t('Сохранено') : t('Сохранено: {0}', [saved]));
     }
-    if (saved) setNotice(saved === 1 ? t('Сохранено') : t('Сохранено: {0}', [saved]));
   };
 
   return {

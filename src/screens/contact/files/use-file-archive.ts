@@ -82,12 +82,12 @@ export function useChatFileArchive(
     const timer = setTimeout(prepare, PREPARE_AFTER_MS, picked);
     return () => clearTimeout(timer);
   }, [picked, prepare]);
-  const attempt = (task: () => Promise<void>) => {
+  const attempt = (task: () => Promise<void>, otherwise?: string) => {
     // Whoever cancels it needn't be told.
     const quietly = (failure: unknown) => {
       if (!isAbortError(failure)) throw failure;
     };
-    void run(() => task().catch(quietly), say);
+    void run(() => task().catch(quietly), say, otherwise);
   };
   const closeMenus = () => {
     setMenuKey(undefined);
@@ -159,7 +159,8 @@ export function useChatFileArchive(
     perform(action: ContactFileAction, chosen: readonly ChatFileEntry[]) {
       if (!chosen.length) return;
       setMenuKey(undefined);
-      attempt(() => onFileAction(action, chosen));
+      const otherwise = action === 'save' ? 'Не удалось сохранить файл. Повторите попытку.' : undefined;
+      attempt(() => onFileAction(action, chosen), otherwise);
     },
     remove() {
       attempt(async () => {
