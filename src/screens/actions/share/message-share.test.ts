@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { giveWay } from '@/basics/pause';
 import { applyLanguage, language } from '@/core/i18n/language';
 import { clearTemporaryCache, temporaryCacheSnapshot } from '@/core/storage/cache/temporary-cache';
 import { emptyDeviceBeforeEach, fileOf, id } from '@/core/storage/media/media-device.fixture';
@@ -35,6 +36,20 @@ test('the copy for another app stays only when that app has got it', async () =>
   expect(decodeURIComponent(uri)).toMatch(/\/Plan of the house\.pdf$/);
   expect(await files.read(uri)).toEqual(bytes);
   expect(await kept()).toHaveLength(1);
+});
+
+test('what is being saved into a folder comes there whole, though its chat was left meanwhile', async () => {
+  const { attachment, bytes } = await fileOf(1000);
+  const source = { attachmentData: async () => ({ meta: attachment, bytes }), voiceData: () => Promise.reject() };
+  const share = await prepareMessageShare(source, { ...text, attachment });
+  const add = async (uri: string) => {
+    await giveWay();
+    expect(await files.read(uri)).toEqual(bytes);
+  };
+  const saving = share.save!({ add });
+  share.dispose();
+  expect(await saving).toBe(true);
+  await vi.waitFor(async () => expect(await kept()).toEqual([]));
 });
 
 test('a text is shared where no file can be', async () => {

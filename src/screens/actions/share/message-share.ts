@@ -44,6 +44,7 @@ export async function prepareMessageShare(
   const { promise, release } = acquireMediaResource(source, message);
   try {
     const copy = await copyForExternalApp((await promise).url, name);
+    let saving = Promise.resolve();
     return {
       externalFile: { uri: copy.uri, mime },
       handOff: copy.handOver,
@@ -53,7 +54,8 @@ export async function prepareMessageShare(
       },
       async save(folder) {
         if (folder) {
-          await folder.add(copy.uri, mime);
+          saving = folder.add(copy.uri, mime);
+          await saving;
           return true;
         }
         copy.handOver();
@@ -62,7 +64,8 @@ export async function prepareMessageShare(
         return (await savingModule().saveGallery(copy.uri, name, mime)) !== false;
       },
       dispose() {
-        void copy.dispose();
+        // Whoever leaves the chat while a film is being saved still gets it.
+        void saving.then(copy.dispose, copy.dispose);
         release();
       },
     };
