@@ -1,9 +1,10 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { giveWay } from '@/basics/pause';
 import { fileModule } from '../../e2e/phone/system/expo-files';
+import { appState } from './app-state.memory';
 import { files } from './files';
 
 const phone = mkdtempSync(join(tmpdir(), 'rivu-'));
@@ -12,6 +13,7 @@ beforeEach(() => {
   rmSync(chosen, { recursive: true, force: true });
   mkdirSync(chosen);
 });
+afterEach(() => void vi.useRealTimers());
 afterAll(() => rmSync(phone, { recursive: true }));
 vi.mock('expo-file-system', () => {
   const native = fileModule(phone, new Map(), async () => [chosen]) as unknown as Record<string, object>;
@@ -46,6 +48,18 @@ test('a film is saved whole, and the app can be used meanwhile', async () => {
   expect(await Promise.race([saving, giveWay()])).toBe(undefined);
   await saving;
   expect(content.equals(readFileSync(join(chosen, 'film.mp4')))).toBe(true);
+});
+
+test('a film is saved to its end though the app was left, where no timer runs', async () => {
+  await files.write(film, content);
+  const folder = await chooseFolder();
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  const saving = folder!.add(film, 'video/mp4');
+  await new Promise(setImmediate);
+  appState.change('background');
+  await saving;
+  expect(content.equals(readFileSync(join(chosen, 'film.mp4')))).toBe(true);
+  appState.change('active');
 });
 
 test('of a film for which there is no room nothing stays', async () => {
