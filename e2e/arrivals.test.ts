@@ -52,7 +52,7 @@ browserTest('what another app shares waits until the app takes it', async ({ ope
   ]);
   expect(contents).toEqual(['picture', 'report']);
   expect(next).toBe(false);
-  // Everything else goes to the server without the worker.
+  // While the server answers, no page waits for the worker.
   expect(
     await anna.evaluate(
       () => (performance.getEntriesByType('navigation')[0] as PerformanceNavigationTiming).workerStart,

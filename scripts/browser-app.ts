@@ -5,12 +5,14 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
 import { buildSync } from 'esbuild';
+import { LASTING_NAME } from '@/platform/service-worker/kept-app';
 import { keepEarlierScripts, SCRIPTS } from './earlier-scripts';
 import { exportApp } from './expo-export';
 import { oneAtATime } from './one-at-a-time';
@@ -45,7 +47,7 @@ export async function buildBrowserApp(): Promise<void> {
     await exportApp('web', folder => {
       addBesidePages(folder);
       compileFirstScriptsAhead(folder);
-      fetchWholeAppAhead(folder);
+      nameFilesInPage(folder);
       keepEarlierScripts(BROWSER_APP, folder);
       finish(folder);
     });
@@ -143,12 +145,31 @@ function compileFirstScriptsAhead(folder: string): void {
   writeFileSync(page, html.replace(scripts, tags.join('')));
 }
 
-/** `public/ahead.js` needs the name that the script of the whole app has in this build. */
-function fetchWholeAppAhead(folder: string): void {
+/**
+ * `public/ahead.js` needs the name that the script of the whole app has in this build, and `service-worker/kept-app` a list of
+ * all files whose names last.
+ */
+function nameFilesInPage(folder: string): void {
   const wholeApp = readdirSync(join(folder, SCRIPTS)).find(name => /^whole-app-\w+\.js$/.test(name))!;
-  const tag = `<script src="/ahead.js" data-whole-app="/${SCRIPTS}/${wholeApp}" async></script>`;
+  const ahead = nameByContent(folder, 'ahead.js');
+  const files = readdirSync(folder, { recursive: true, encoding: 'utf8' })
+    .map(file => `/${file.replaceAll('\\', '/')}`)
+    .filter(file => LASTING_NAME.test(file));
+  writeFileSync(join(folder, 'files.json'), JSON.stringify(files));
+  const list = nameByContent(folder, 'files.json');
+  const tag = `<script src="${ahead}" data-whole-app="/${SCRIPTS}/${wholeApp}" data-files="${list}" async></script>`;
   const page = join(folder, 'index.html');
   writeFileSync(page, readFileSync(page, 'utf8').replace('</head>', `${tag}</head>`));
+}
+
+/** Gives the path under which the page finds the file from then on. */
+function nameByContent(folder: string, file: string): string {
+  const digest = createHash('md5')
+    .update(readFileSync(join(folder, file)))
+    .digest('hex');
+  const name = file.replace('.', `-${digest}.`);
+  renameSync(join(folder, file), join(folder, name));
+  return `/${name}`;
 }
 
 function sourcesDigest(): string {

@@ -5,6 +5,7 @@ import { extname, join } from 'node:path';
 import { pipeline } from 'node:stream';
 import { promisify } from 'node:util';
 import { brotliCompress, constants, gzip } from 'node:zlib';
+import { LASTING_NAME } from '@/platform/service-worker/kept-app';
 
 const TYPES: Readonly<Record<string, string>> = {
   '.css': 'text/css; charset=utf-8',
@@ -48,9 +49,6 @@ type Packing = keyof typeof packings;
 
 /** What was packed once, by the file's path and the way; as large as the built app at most. */
 const packed = new Map<string, { tag: string; content: Promise<Buffer> }>();
-
-/** A build puts the digest of the content into these names: what such a name stands for never changes. */
-const LASTING_NAME = /[.-][0-9a-f]{32}\.[a-z0-9]+$/;
 
 /** The app runs what came with it, and talks to this server alone. Its styles are written by its own scripts. */
 const CONTENT_POLICY = [

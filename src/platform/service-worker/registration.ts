@@ -1,5 +1,6 @@
 import { createListeners } from '@/basics/listeners';
 import type { ArrivalKind } from './arrivals';
+import { keepApp } from './kept-app';
 
 let registration: Promise<ServiceWorkerRegistration> | undefined;
 
@@ -7,7 +8,11 @@ let registration: Promise<ServiceWorkerRegistration> | undefined;
 export async function serviceWorker(): Promise<ServiceWorkerRegistration | null> {
   const workers = globalThis.navigator?.serviceWorker;
   if (!workers) return null;
-  registration ??= workers.register('/service-worker.js').then(() => workers.ready);
+  registration ??= workers.register('/service-worker.js').then(() => {
+    // Without room or a network it is tried again at the next start.
+    void keepApp().catch(() => {});
+    return workers.ready;
+  });
   try {
     return await registration;
   } catch {

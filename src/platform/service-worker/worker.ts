@@ -1,5 +1,7 @@
-// Runs in the browser beside the app's pages, also when none is open, and only for what comes from outside of them.
+// Runs in the browser beside the app's pages, also when none is open: for what comes from outside of them, and for the app
+// itself where there is no network.
 import { type ArrivalKind, keepArrival } from './arrivals';
+import { keptAnswer, LASTING_NAME } from './kept-app';
 import { receiveShare, SHARE_PATH } from './receive-share';
 
 type WindowClient = {
@@ -29,12 +31,17 @@ type WorkerScope = {
 
 const worker = self as unknown as WorkerScope;
 const LONGEST_ANSWER_MS = 500;
+/** Whoever has a network that slow waits no longer for a newer app. */
+const LONGEST_PAGE_MS = 4000;
 
 worker.addEventListener('install', event => {
   event.waitUntil(worker.skipWaiting());
-  // Every other request passes by without waking this worker. A browser that knows no such routes asks it each time.
-  const others = { condition: { not: { urlPattern: SHARE_PATH } }, source: 'network' };
-  event.waitUntil(Promise.resolve(event.addRoutes?.([others])).catch(() => {}));
+  // Nothing waits for this worker to wake while the network answers. A browser that knows no such routes asks it each time.
+  const routes = [
+    { condition: { or: [{ urlPattern: '/api/*' }, { not: { urlPattern: '/*' } }] }, source: 'network' },
+    { condition: { not: { urlPattern: SHARE_PATH } }, source: 'race-network-and-fetch-handler' },
+  ];
+  event.waitUntil(Promise.resolve(event.addRoutes?.(routes)).catch(() => {}));
 });
 
 worker.addEventListener('notificationclick', event => {
@@ -51,15 +58,34 @@ worker.addEventListener('notificationclick', event => {
 
 worker.addEventListener('fetch', event => {
   const { request } = event;
-  if (request.method !== 'POST' || new URL(request.url).pathname !== SHARE_PATH) return;
-  const receive = async () => {
-    // The types of the phone's toolkit know less of forms than browsers do.
-    await receiveShare((await request.formData()) as unknown as FormData);
-    void tellWindows('share');
-    return Response.redirect('/', 303);
-  };
-  event.respondWith(receive());
+  const { pathname } = new URL(request.url);
+  if (request.method === 'POST' && pathname === SHARE_PATH) event.respondWith(takeShare(request));
+  if (request.method !== 'GET') return;
+  if (request.destination === 'document') event.respondWith(openPage(request));
+  else if (isPageKept && LASTING_NAME.test(pathname)) {
+    event.respondWith(keptAnswer(pathname).then(kept => kept ?? fetch(request)));
+  }
 });
+
+async function takeShare(request: Request): Promise<Response> {
+  // The types of the phone's toolkit know less of forms than browsers do.
+  await receiveShare((await request.formData()) as unknown as FormData);
+  void tellWindows('share');
+  return Response.redirect('/', 303);
+}
+
+/** Files of any other page pass this worker by: Firefox would compile them anew at each start if they came from here. */
+let isPageKept = false;
+
+/** The newest page, or the kept one while nobody answers, or only a gateway whose server is away. */
+async function openPage(request: Request): Promise<Response> {
+  const answer = fetch(request);
+  const noAnswer = new Promise<undefined>(resolve => setTimeout(resolve, LONGEST_PAGE_MS));
+  const newest = await Promise.race([answer, noAnswer]).catch(() => undefined);
+  const kept = newest && newest.status < 500 ? undefined : await keptAnswer('/');
+  isPageKept = kept !== undefined;
+  return kept ?? answer;
+}
 
 /** The window in which the app runs answers. Without an answer it is any: another tab may only tell that the app is open elsewhere. */
 async function tellWindows(kind: ArrivalKind): Promise<WindowClient | undefined> {
