@@ -22,8 +22,6 @@ const MOST_IN_A_MINUTE = 60;
 /** With it, a data URL has the 700,000 characters that clients take. */
 const LONGEST_PICTURE = 524_900;
 const PICTURES = ['image/jpeg', 'image/png', 'image/webp'];
-/** Of those that a page names, until one is small enough. */
-const MOST_PICTURES = 3;
 /** As browsers ask: some sites have no page for whoever doesn't name its type, and a page around each picture for whoever does. */
 const WANTED = { page: 'text/html, */*;q=0.8', picture: 'image/webp, */*;q=0.8' };
 
@@ -98,7 +96,8 @@ async function previewOf(web: Web, url: string): Promise<Preview | null> {
   const title = shortened(head.title, 180);
   const description = shortened(head.description, 360);
   let image: string | undefined;
-  for (const written of head.images.slice(0, MOST_PICTURES)) image ??= await pictureAt(web, written, address, signal);
+  // The first that is small enough.
+  for (const written of head.images) image ??= await pictureAt(web, written, address, signal);
   if (title === '' && description === '' && image === undefined) return null;
   return { title, description, ...(image !== undefined && { image }) };
 }

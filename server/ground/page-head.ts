@@ -5,12 +5,14 @@ import { Parser } from 'htmlparser2';
 const LONGEST_HEAD = 2 ** 20;
 /** The parser would take minutes for a page that is nothing but open tags. */
 const DEEPEST = 500;
+/** Some pages name one picture in several sizes, and others thousands. */
+const MOST_IMAGES = 3;
 
 /** What a page says of itself to those who link to it; the empty text where it says nothing. */
 export type PageHead = {
   readonly title: string;
   readonly description: string;
-  /** The addresses of its pictures, as they are written there. Some pages name one in several sizes. */
+  /** The addresses of its first pictures, as they are written there. */
   readonly images: readonly string[];
 };
 
@@ -65,7 +67,7 @@ export async function readPageHead(body: AsyncIterable<Buffer>, type: string): P
   return {
     title: read(all('og:title', 'twitter:title', '<title>')[0]),
     description: read(all('og:description', 'twitter:description', 'description')[0]),
-    images: [...new Set(images)].map(read),
+    images: [...new Set(images)].slice(0, MOST_IMAGES).map(read),
   };
 }
 
