@@ -1,4 +1,5 @@
 import { createSerialQueue } from '@/basics/serial-queue';
+import { sharedTime } from '@/basics/shared-time';
 import type { Identity } from '@/core/crypto/identity';
 import type { VoiceMessage } from '@/core/formats/voice-message';
 import type { PreparedMediaContext } from '@/core/storage/media/prepared-media';
@@ -61,7 +62,7 @@ export class GroupConversation implements OpenChat {
   unregisterSecure?: (() => void) | undefined;
 
   closed = false;
-  private said = '';
+  private said = { text: '', time: 0 };
   /** On it the history changes, one operation after the other. */
   readonly operations = createSerialQueue();
   /** The chat is on screen. */
@@ -163,17 +164,21 @@ export class GroupConversation implements OpenChat {
 
   /** What went wrong last. */
   get error(): string {
-    return this.said;
+    return this.said.text;
   }
 
-  /** The empty text says that all is well again. */
   say(text: string): void {
-    this.said = text;
+    this.said = { text, time: sharedTime() };
   }
 
   /** All is well again, if nothing else has gone wrong since. */
   takeBack(text: string | undefined): void {
-    if (this.said === text) this.said = '';
+    if (this.error === text) this.say('');
+  }
+
+  /** A message has left: whoever wrote it has read what had gone wrong before. The rest may be news to them. */
+  takeBackUntil(time: number): void {
+    if (this.said.time <= time) this.say('');
   }
 
   get publicKey(): string {

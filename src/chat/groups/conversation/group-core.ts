@@ -28,7 +28,7 @@ export type GroupCore = {
   /** By author and id: the files that the user removed from this device. */
   readonly removedMediaKeys: ReadonlySet<string>;
 
-  /** Tells people what went wrong; the empty text, that all is well again. */
+  /** Tells people what went wrong. */
   say(text: string): void;
 
   assertOpen(): void;

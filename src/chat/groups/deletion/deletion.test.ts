@@ -36,6 +36,7 @@ const page = (items: readonly GroupDeletionMarker[], afterCursor = items.at(-1)?
 const voice = { voice: { mime: 'audio/mp4', duration: 1, bytes: 3 } } as Partial<GroupMessage>;
 const DELETE = '/api/groups/history/delete';
 const LOG = '/api/groups/history/deletions';
+const SEND = '/api/groups/history/send';
 
 test('the chat follows the log of deletions to its end', async () => {
   const { chat, server } = await newGroupChat(anna, group);
@@ -106,24 +107,22 @@ test('250 messages are deleted in three requests, and one that failed is repeate
 test('a text that waits to be sent does not leave while it is being deleted for all', async () => {
   const { chat, server } = await newGroupChat(anna, group);
   let answer = () => {};
-  server.answers['/api/groups/history/send'] = () => {
+  server.answers[SEND] = () => {
     return new Promise(resolve => (answer = () => resolve({ seq: 1, createdAt: 1, expiresAt: 9e12 })));
   };
   const texts = Promise.allSettled([chat.sendText('First'), chat.sendText('Second')]);
-  await vi.waitFor(() =>
-    expect([chat.messages.length, server.sent('/api/groups/history/send').length]).toEqual([2, 1]),
-  );
+  await vi.waitFor(() => expect([chat.messages.length, server.sent(SEND).length]).toEqual([2, 1]));
   const deletion = chat.deleteMessages([chat.messages[1]!], 'all');
   answer();
   await Promise.all([texts, deletion]);
   expect(chat.messages).toMatchObject([{ status: 'queued' }, { deleted: true }]);
-  expect(server.sent('/api/groups/history/send')).toHaveLength(1);
+  expect(server.sent(SEND)).toHaveLength(1);
 
   // Nobody waits for the answer of a server that is silent.
   server.answers[DELETE] = () => ({ epoch, visibilityRevision: 1, cutoff: 0, hiddenIds: [] });
   server.answers[LOG] = () => page([]);
   const silent = chat.sendText('Third').catch(() => {});
-  await vi.waitFor(() => expect(server.sent('/api/groups/history/send')).toHaveLength(2));
+  await vi.waitFor(() => expect(server.sent(SEND)).toHaveLength(2));
   await chat.deleteMessages([chat.messages[2]!], 'all');
   await silent;
   expect(chat.messages[2]).toMatchObject({ deleted: true });
@@ -136,7 +135,7 @@ test('what was written without a network can be taken back without one, and the 
     if (isOut) throw new TypeError('Failed to fetch');
     return reply;
   };
-  for (const path of [DELETE, LOG, '/api/groups/history/send', '/api/groups/history/status']) {
+  for (const path of [DELETE, LOG, SEND, '/api/groups/history/status']) {
     server.answers[path] = answer(path === LOG ? page([]) : {});
   }
   await expect(chat.sendText('Angry words')).rejects.toThrow('Failed to fetch');
@@ -147,15 +146,13 @@ test('what was written without a network can be taken back without one, and the 
   await vi.waitFor(() => expect(server.sent(DELETE)).toHaveLength(1));
   isOut = false;
   // The server had it all the same, and the history may be read first.
-  const [{ id, capsules, ...sent }] = server.sent('/api/groups/history/send') as [
-    { id: string; capsules: object[]; groupId: string },
-  ];
+  const [{ id, capsules, ...sent }] = server.sent(SEND) as [{ id: string; capsules: object[]; groupId: string }];
   const row = { ...stored(1, anna).remote!, ...sent, id, capsule: capsules[0] };
   await ingestArchive(chat, [row]);
   expect(chat.messages).toMatchObject([{ deleted: true, remote: { wireId: id } }]);
   server.requests.length = 0;
   await chat.flush();
-  expect(server.sent('/api/groups/history/send')).toEqual([]);
+  expect(server.sent(SEND)).toEqual([]);
   expect(server.sent(DELETE)).toMatchObject([{ scope: 'all', items: [{ sender: anna.publicKey, id }] }]);
   expect((await chat.storedRecord()).leftovers).toEqual([]);
 });
@@ -165,8 +162,9 @@ test.each([
   ['me', ''],
 ] as const)('who deletes for %s what all have read, though no answer had come, is told: "%s"', async (scope, told) => {
   const { hub, chat, server } = await newGroupChat(anna, group);
-  const text = messageOf(1, anna, 1, { from: 'me', status: 'pending', retryBlocked: true });
-  await chat.commit([text]);
+  const unsent = { from: 'me', status: 'pending', retryBlocked: true } as const;
+  const [text, waiting] = [messageOf(1, anna, 1, unsent), messageOf(2, anna, 1, unsent)];
+  await chat.commit([text, waiting]);
   await writeBlob(chat, `${chat.blobPrefix}outbox:${text.id}`, { id: idOf(70), kind: 'text', deliveries: [] });
   server.answers[DELETE] = () => Promise.reject(new TypeError('Failed to fetch'));
   await chat.deleteMessages([text], scope);
@@ -177,8 +175,15 @@ test.each([
   await next.initialize();
   const restored = next.conversations.get(group.id)!;
   await restored.flush();
-  expect(restored).toMatchObject({ messages: [{ deleted: true }], error: told });
+  expect(restored).toMatchObject({ messages: [{ deleted: true }, { id: waiting.id }], error: told });
   expect((await restored.storedRecord()).leftovers).toEqual([]);
+
+  // What was written before leaves now, and takes nothing away that nobody has read yet.
+  server.answers[SEND] = () => ({ seq: 1, createdAt: 1, expiresAt: 9e12 });
+  await restored.retry(waiting.id);
+  expect(restored.error).toBe(told);
+  await restored.sendText('Next');
+  expect(restored.error).toBe('');
   next.close();
 });
 

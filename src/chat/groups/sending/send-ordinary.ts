@@ -53,7 +53,8 @@ async function sendOnce(
   chat.assertSending(signal);
   await keepSent(chat, message, wire, reply, signal);
 
-  chat.say(reply.rejected ? 'Не все участники смогли проверить сообщение.' : '');
+  if (reply.rejected) chat.say('Не все участники смогли проверить сообщение.');
+  else chat.takeBackUntil(message.time);
   if (reply.rejected || reply.canceled) progress?.fail();
   else progress?.finish();
   if (wire.format !== 2) return;

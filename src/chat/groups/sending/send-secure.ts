@@ -45,7 +45,7 @@ export async function transmitSecure(
     const sent = findOwnMessage(chat, id);
     if (sent && isWaiting(sent)) await chat.commit([{ ...sent, status: 'queued' }]);
   });
-  chat.say('');
+  chat.takeBackUntil(time);
 }
 
 function headOf({ summary, publicKey }: GroupCore, message: GroupMessage) {

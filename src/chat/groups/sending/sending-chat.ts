@@ -14,4 +14,6 @@ export type SendingChat = GroupCore & {
 
   /** All is well again, if nothing else has gone wrong since. */
   takeBack(text: string): void;
+  /** The same for all that went wrong before a message of this time was written, and has left now. */
+  takeBackUntil(time: number): void;
 };
