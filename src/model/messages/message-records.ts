@@ -41,6 +41,9 @@ export type ReplyReference = {
   deleted?: true;
 };
 
+/** What leads from an answer to the message that it quotes. */
+export type QuotedRef = MessageRef & { deleted?: boolean };
+
 /** A record of older versions, read and kept, never made. */
 export type LegacyFrame = {
   v: 1;

@@ -1,7 +1,7 @@
 import { type RefObject, useMemo } from 'react';
 import { useWatched } from '@/basics/use-part';
 import type { OpenChat } from '@/chat/open-chat';
-import { type AnyMessage, keyInChat, type MessageRef } from '@/model/messages/message-records';
+import { type AnyMessage, keyInChat, type MessageRef, type QuotedRef } from '@/model/messages/message-records';
 import type { ChatTargetKey } from '@/model/messages/unsent/drafts';
 import type { ChatActions } from '@/screens/actions/shared/chat-actions';
 import { useCallBusy, useMessenger } from '@/screens/shell/messenger-context';
@@ -37,7 +37,7 @@ type ChatViewOptions<Message extends AnyMessage> = Pick<ToolChat, 'name' | 'clea
   /** Leads to the message with this key. */
   showMessage: (key: string) => void;
   /** Leads to the message that another one answers. */
-  showQuoted: (quoted: MessageRef) => void;
+  showQuoted: (quoted: QuotedRef) => void;
   /** The user goes to another place in the chat. */
   onLeavePlace?: () => void;
   /** Gets why something could not be sent, translated; the empty text with each new attempt. */
@@ -142,7 +142,7 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     () => ({ messageOf: (quoted: MessageRef) => chat?.messageOf(quoted), nameOf }),
     [messages, chat, nameOf],
   );
-  const openQuote = useSteadyHandler((quoted: MessageRef) => {
+  const openQuote = useSteadyHandler((quoted: QuotedRef) => {
     options.onLeavePlace?.();
     const found = quotes.messageOf(quoted);
     if (!found || !tools.showHidden(found)) options.showQuoted(quoted);

@@ -3,7 +3,7 @@ import type { GroupConversation } from '@/chat/groups/conversation/group-convers
 import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import { findGroupMessage } from '@/model/messages/groups/group-merge';
-import { type GroupMessage, groupMessageKey, type MessageRef } from '@/model/messages/message-records';
+import { type GroupMessage, groupMessageKey, type MessageRef, type QuotedRef } from '@/model/messages/message-records';
 import { rowKeyOf } from '@/screens/chat/timeline/chat-rows';
 import type { TimelineListHandle } from '@/screens/chat/timeline/timeline-list';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
@@ -58,13 +58,15 @@ export function useFindMessage({ chat, list, rows, showHidden, onFailure }: Find
   return {
     show,
     stop,
-    open: useSteadyHandler(async (ref: MessageRef) => {
+    open: useSteadyHandler(async ({ deleted, ...ref }: QuotedRef) => {
       stop();
       if (show(groupMessageKey(ref)) || !chat) return;
       const search = { ref, isFetched: !isHeld(chat, ref) };
       wanted.current = search;
+      // The server has nothing of a deleted one, whoever still knows of it.
+      const mayCome = () => !deleted && chat.archive.hasOlder && !findGroupMessage(chat.messages, ref);
       try {
-        for (let page = 0; page < MOST_PAGES && chat.archive.hasOlder && !isHeld(chat, ref); page++) {
+        for (let page = 0; page < MOST_PAGES && mayCome(); page++) {
           await chat.archive.loadOlder();
           if (wanted.current !== search) return;
         }

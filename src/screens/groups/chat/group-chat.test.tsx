@@ -122,3 +122,21 @@ test('a quote opens what a tool alone shows, also when only the server still had
   fireEvent.click(screen.getByText('Cheers'));
   await screen.findByText('Everybody says: Cheers');
 });
+
+test.each([
+  ['here', true],
+  ['before it came here', false],
+])('whoever looks for a message that was deleted %s hears that at once', async (_, isKnown) => {
+  await openChat();
+  const [chat] = runtime.hub!.conversations.values();
+  const [first] = chat!.messages;
+  const gone = { id: idOf(9), author: first!.author };
+  const replyTo = { ...gone, text: 'Never mind', ...(!isKnown && ({ deleted: true } as const)) };
+  const known = isKnown ? [{ ...first!, ...gone, text: '', deleted: true }] : [];
+  await act(() => chat!.commit([...known, { ...first!, id: idOf(2), text: 'What was that?', replyTo }]));
+  vi.spyOn(chat!.archive, 'hasOlder', 'get').mockReturnValue(true);
+  const older = vi.spyOn(chat!.archive, 'loadOlder');
+  fireEvent.click(screen.getByText('Сообщение удалено.'));
+  await screen.findByText('Исходное сообщение удалено или недоступно.');
+  expect(older).not.toHaveBeenCalled();
+});
