@@ -60,7 +60,11 @@ export function ChatTimeline<Message extends AnyMessage, Row extends ChatRow<Mes
   const envelopes = useMemo(() => ({ ref: viewport, enabled: view.isFree, covers: 0 }), [viewport, view.isFree]);
   return (
     <EnvelopeViewport value={envelopes}>
-      <ConversationVoicePlaybackProvider messages={messages} enabled={view.canPlay}>
+      <ConversationVoicePlaybackProvider
+        messages={messages}
+        enabled={view.canPlay}
+        isRecording={view.composer.isVoiceBusy}
+      >
         <ChatMediaGallery
           messages={messages}
           author={authorName}

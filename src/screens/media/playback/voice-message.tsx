@@ -22,14 +22,14 @@ export function VoiceMessagePlayer({ message, peerKey, mediaSource, footer }: Vo
   const source = useMediaSource(mediaSource, peerKey);
   const isCalling = useCallBusy();
   const target = useMemo(() => ({ source, peerKey, message }), [source, peerKey, message]);
-  const { playback, snapshot } = useConversationVoicePlayback(target);
+  const { playback, snapshot, isRecording } = useConversationVoicePlayback(target);
   const [attempt, tryAgain] = useReducer((count: number) => count + 1, 0);
   const { resource, error = '' } = useNativeMediaResource(source, message, peerKey, attempt);
   const isLoading = message.from === 'peer' && !resource && !error && !snapshot.error;
   return (
     <AndroidVoiceMessageBody
       playback={snapshot}
-      disabled={!resource || isCalling}
+      disabled={!resource || isCalling || isRecording}
       error={snapshot.error || error}
       loading={isLoading && <MediaReceiveProgress source={source} message={message} />}
       footer={footer}
