@@ -1,4 +1,4 @@
-import { type RefObject, useMemo } from 'react';
+import { type RefObject, useEffect, useMemo, useState } from 'react';
 import { useWatched } from '@/basics/use-part';
 import type { OpenChat } from '@/chat/open-chat';
 import { type AnyMessage, keyInChat, type MessageRef, type QuotedRef } from '@/model/messages/message-records';
@@ -147,6 +147,17 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     const found = quotes.messageOf(quoted);
     if (!found || !tools.showHidden(found)) options.showQuoted(quoted);
   });
+  /** Where a window of the screen leads that closes in this moment: until then no tool opens. */
+  const [located, locate] = useState<Message>();
+  const showLocated = useSteadyHandler((message: Message) => {
+    options.onLeavePlace?.();
+    if (!tools.showHidden(message)) options.showMessage(keyInChat(message));
+  });
+  useEffect(() => {
+    if (!located) return;
+    locate(undefined);
+    showLocated(located);
+  }, [located, showLocated]);
   const { open, answer, retry } = useRowHandlers<Message>(chat, actions);
   const { beginCleanCopy: cleanCopy } = actions.forwarding;
   return {
@@ -173,6 +184,7 @@ export function useChatView<Message extends AnyMessage>(options: ChatViewOptions
     composer,
     showNewest,
     showAnswered,
+    locate,
     /** What rows do when they are pressed. All functions stay the same for the life of the chat. */
     rowActions: useMemo(
       () => ({ open, answer, exit, openQuote, cleanCopy, retry, measure: visibility.rowRef }),

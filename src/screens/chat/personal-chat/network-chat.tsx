@@ -221,7 +221,7 @@ function Chat({ contact, onBack, ...contactActions }: NetworkChatProps) {
           contact={contact}
           messages={source.isReady ? source.messages : undefined}
           error={source.error}
-          onLocate={message => showMessage(historyKey(message))}
+          onLocate={view.locate}
           onForward={actions.forwarding.beginForward}
           onCleared={time => {
             setClearedAt(time);

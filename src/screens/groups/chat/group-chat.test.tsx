@@ -1,5 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
+import { keyOf } from '@/basics/numbered-ids.fixture';
 import { AUDIENCE_CHANGED, GroupAudienceChangedError } from '@/chat/groups/conversation/errors';
 import { groupOf, idOf, messageOf, newGroupChat, newPerson } from '@/chat/groups/groups.fixture';
 import type { GroupHub } from '@/chat/groups/hub/group-hub';
@@ -8,10 +9,12 @@ import { provideGroups } from '@/chat/groups/runtime/use-groups';
 import { applyLanguage } from '@/core/i18n/language';
 import { enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
 import { messageKey } from '@/model/activities/chat-steps';
+import type { GroupMessage } from '@/model/messages/message-records';
 import { InsetsProvider } from '@/platform/window-frame';
 import type { TimelineListProps } from '@/screens/chat/timeline/timeline-list';
 import { type ChatTool, provideChatTools } from '@/screens/chat/tools/chat-tool';
 import { SectionText } from '@/ui/kit/text/section-text';
+import type { GroupFileArchiveProps } from '../settings/file-archive';
 import { GroupChat } from './group-chat';
 
 const runtime = vi.hoisted(() => ({ hub: undefined as GroupHub | undefined, tell: (_: GroupRuntimeNews) => {} }));
@@ -33,6 +36,16 @@ vi.mock('@/screens/chat/timeline/timeline-list', () => ({
       {afterNewest}
     </>
   ),
+}));
+
+// The same goes for the list of files.
+vi.mock('@/screens/groups/settings/file-archive', () => ({
+  GroupFileArchive: ({ files, onLocate }: GroupFileArchiveProps) =>
+    files.map(({ key, name, message }) => (
+      <button key={key} type="button" onClick={() => onLocate(message as GroupMessage)}>
+        {name}
+      </button>
+    )),
 }));
 
 const onBack = vi.fn();
@@ -139,4 +152,23 @@ test.each([
   fireEvent.click(screen.getByText('Сообщение удалено.'));
   await screen.findByText('Исходное сообщение удалено или недоступно.');
   expect(older).not.toHaveBeenCalled();
+});
+
+test('a file of the group that a tool alone shows leads to that tool', async () => {
+  provideChatTools(() => [useToasts]);
+  await openChat();
+  const [chat] = runtime.hub!.conversations.values();
+  const file = {
+    name: 'toast.pdf',
+    mime: 'application/pdf',
+    bytes: 1,
+    parts: 1,
+    digest: keyOf(1),
+    kind: 'file',
+  } as const;
+  await act(() => chat!.commit([{ ...chat!.messages[0]!, id: idOf(9), text: 'Cheers', attachment: file }]));
+  for (const name of ['Настройки чата', 'Файлы в переписке', file.name]) {
+    fireEvent.click(screen.getByRole('button', { name }));
+  }
+  await screen.findByText('Everybody says: Cheers');
 });

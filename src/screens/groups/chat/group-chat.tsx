@@ -241,7 +241,7 @@ function Chat({ groupId, onBack, onLeft, group: open }: ChatProps) {
         nameOf={nameOf}
         onExit={onLeft}
         onForward={actions.forwarding.beginForward}
-        onLocate={view.rowActions.openQuote}
+        onLocate={view.locate}
         onError={setError}
       />
       <GroupMessageMenu actions={actions} chat={chat} groupId={groupId} nameOf={nameOf} formatDay={labels.label} />

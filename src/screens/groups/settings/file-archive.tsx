@@ -13,7 +13,7 @@ import { SectionText } from '@/ui/kit/text/section-text';
 import { GroupWindow } from '../window/group-window';
 import { useGroupFileActions } from './file-actions';
 
-type GroupFileArchiveProps = {
+export type GroupFileArchiveProps = {
   chat: GroupConversation;
   /** Those that are still on this device. */
   files: readonly ChatFileEntry[];
