@@ -50,6 +50,8 @@ export type GroupHistoryCursor = {
   after: number;
   before: number;
   hasOlder: boolean;
+  /** There was nothing yet when it was read first: all of it is to be here, also what the user has written on another device. */
+  isWhole?: true;
   visibilityRevision: number;
   /** Rows up to this one are hidden. */
   cutoff: number;

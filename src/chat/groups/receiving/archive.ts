@@ -1,6 +1,7 @@
 import { setIdleTimeout } from '@/basics/idle-timeout';
 import { pauseLeft } from '@/basics/pause';
 import { isIntegerWithin } from '@/basics/record-checks';
+import { createSingleFlight } from '@/basics/single-flight';
 import type { GroupReads } from '../changes/reads';
 import { errorText } from '../conversation/errors';
 import type { GroupCore } from '../conversation/group-core';
@@ -25,6 +26,7 @@ export class GroupArchive {
   private reading?: { readonly page: Promise<void>; readonly isShown: boolean } | undefined;
   private lastSync = 0;
   private said = '';
+  private readonly backwards = createSingleFlight<void>();
 
   constructor(
     private readonly chat: GroupCore,
@@ -139,7 +141,7 @@ export class GroupArchive {
     if (isInitial || chat.visible || direction === 'before') await this.reads.syncReadStatus();
     if (direction === 'after' && cursor && mayHaveMore && (this.cursor?.after ?? 0) > cursor) this.readOn();
     else this.lastSync = startedAt;
-    if (direction === 'after' && !cursor && !isInitial) this.readBack();
+    if (direction === 'after' && this.hasOlder && this.cursor?.isWhole) this.readBack();
   }
 
   /**
@@ -153,12 +155,12 @@ export class GroupArchive {
   }
 
   /**
-   * The chat was empty when it was last read: the newest rows have come, and what the user has written on another device before
-   * these is missing between the messages of the others.
+   * The chat was empty when it was read first: the newest rows have come, and what the user has written on another device before
+   * these is missing between the messages of the others. What breaks off goes on after the next page.
    */
   private readBack(): void {
     setIdleTimeout(() => {
-      this.readOnwards('before', () => this.loadOlder()).catch(() => {});
+      this.backwards('', () => this.readOnwards('before', () => this.loadOlder())).catch(() => {});
     });
   }
 

@@ -21,6 +21,7 @@ export function cursorAfter(cursor: GroupHistoryCursor, page: UnknownRecord, mod
     after: Math.max(cursor.after, isIntegerWithin(afterCursor, 0) ? afterCursor : 0, visibility.cutoff),
     before: before && cursor.before ? Math.min(before, cursor.before) : before || cursor.before,
     hasOlder: mode === 'after' ? cursor.hasOlder : hasMore === true,
+    ...(mode === 'initial' && cursor.initialized && { isWhole: true }),
   };
   return sameRecord(cursor, next) ? cursor : next;
 }

@@ -328,16 +328,29 @@ test('the history is read page by page, and not more often than it changes', asy
 });
 
 test('what was written on another device before the newest page comes by itself in a chat that was empty', async () => {
-  const { chat, server, write, show, texts } = await start();
+  const { hub, chat, server, write, show, texts } = await start();
   const rows = [await write(anna, 'text', 1, { text: 'Old' }), await write(boris, 'text', 2, { text: 'New' })];
   const answer = server.answers[HISTORY]!;
+  let isCut = true;
   server.answers[HISTORY] = request => {
-    if (request.query.get('before')) show({ items: rows.slice(0, 1), afterCursor: 1, beforeCursor: 1 });
-    else show({ items: rows.slice(1), afterCursor: 2, beforeCursor: 2, hasMore: true });
+    const { query } = request;
+    if (query.get('before') && isCut) throw new TypeError('Failed to fetch');
+    if (query.get('before')) show({ items: rows.slice(0, 1), afterCursor: 1, beforeCursor: 1 });
+    else show(query.get('after') ? {} : { items: rows.slice(1), afterCursor: 2, beforeCursor: 2, hasMore: true });
     return answer(request);
   };
   await chat.archive.syncHistory(true);
-  await vi.waitFor(() => expect(texts()).toEqual(['Old', 'New']));
+  await vi.waitFor(() => expect(chat.archive.error).not.toBe(''));
+  expect(texts()).toEqual(['New']);
+  // The app was closed before it had all.
+  hub.close();
+  isCut = false;
+  const next = await newHub(server.client);
+  await next.initialize();
+  await vi.waitFor(() => {
+    const { messages } = next.conversations.get(group.id)!;
+    expect(messages.map(({ text }) => text)).toEqual(['Old', 'New']);
+  });
 });
 
 // Fewer than 50 where long ones fill the reply.
