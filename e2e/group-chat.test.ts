@@ -64,7 +64,8 @@ browserTest('own photos and recordings stay after they were forwarded, and after
   const anna = await open('Anna', { account: true, contacts: ['Boris'] });
   const boris = await open('Boris', { account: true });
   await anna.context().grantPermissions(['microphone']);
-  await openNewGroup('Weekend', anna, { Boris: boris });
+  // Whoever makes it is told later that the other one has joined, and that would end a recording that has only just begun.
+  await openNewGroup('Weekend', boris, { Anna: anna });
   await pick(anna, await drawPhotos(anna, 1));
   await button(anna, 'Отправить (1)').click();
   const photo = button(anna, 'Открыть фото');
