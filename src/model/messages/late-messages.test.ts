@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { hearServerTime, sharedTime } from '@/basics/shared-time';
 import { lateInGroup, lateMedia } from './late-messages';
 import type { ChatMessage, GroupMessage } from './message-records';
 
@@ -16,7 +17,12 @@ test('late in a group is what the server got after something below it that was r
   expect(lateInGroup([unread, late])).toEqual([]);
 });
 
-test('a film is late that came after something below it was read or written', () => {
+test.each([
+  ['right', 0],
+  ['slow', 600_000],
+  ['fast', -600_000],
+])('a film is late that came after something below it was read or written: the clock is %s', (_, wrongBy) => {
+  hearServerTime(Date.now() + wrongBy, Date.now());
   const film = (time: number, receivedAt: number) =>
     ({ time, receivedAt, from: 'peer', attachment: {} }) as ChatMessage;
   const text = (time: number, rest: Partial<ChatMessage>) =>
@@ -24,9 +30,7 @@ test('a film is late that came after something below it was read or written', ()
   const [early, late, lateToo] = [film(10, 20), film(15, 50), film(35, 80)];
   const unread = text(17, { receivedAt: 50 });
   const read = text(30, { readAt: 40 });
-  expect(lateMedia([early, late, unread, read, lateToo, text(60, { from: 'me' }), film(90, 95)])).toEqual([
-    late,
-    lateToo,
-  ]);
+  const own = text(sharedTime(60), { from: 'me' });
+  expect(lateMedia([early, late, unread, read, lateToo, own, film(90, 95)])).toEqual([late, lateToo]);
   expect(lateMedia([early, late, unread])).toEqual([]);
 });

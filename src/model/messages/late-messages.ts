@@ -1,3 +1,4 @@
+import { deviceTime } from '@/basics/shared-time';
 import { compareChatMessages } from './history-merge';
 import type { ChatMessage, GroupMessage } from './message-records';
 
@@ -16,9 +17,10 @@ export function lateAmong(messages: readonly ChatMessage[]): (message: ChatMessa
  * something below it was read or written is late. Whoever was away has others above.
  */
 export const lateMedia = (messages: readonly ChatMessage[]): ChatMessage[] =>
-  cameAbove(messages, ({ from, time, readAt, receivedAt }) => (from === 'me' ? time : (readAt ?? receivedAt))).filter(
-    ({ voice, attachment }) => voice || attachment,
-  );
+  cameAbove(messages, ({ from, time, readAt, receivedAt }) =>
+    // Only this device's clock says when something came or was read.
+    from === 'me' ? deviceTime(time) : (readAt ?? receivedAt),
+  ).filter(({ voice, attachment }) => voice || attachment);
 
 /**
  * The same for a group: what the server got only after something that stands below and that the user has read or written.
