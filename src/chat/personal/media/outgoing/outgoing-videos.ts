@@ -17,7 +17,7 @@ import { isPassing, retryMediaV2Finalize } from '../../../media/streaming/retry'
 import type { MediaV2AuthenticatedControl } from '../../../media/streaming/sealed-headers';
 import type { ChatCore } from '../../conversation/chat-core';
 import type { Conversation } from '../../conversation/conversation';
-import { loadMediaV2Resume, type MediaV2OutgoingResume, removeMediaV2Resume } from './resume-record';
+import { loadMediaV2Resume, type MediaV2OutgoingResume, removeMediaV2Resume, restartsOf } from './resume-record';
 import type { StreamingVideoRequest } from './streaming-video';
 import { boundToPairing, mediaV2OutgoingBinding } from './video-binding';
 import { createMediaV2Job, type MediaV2Job, type OutgoingVideo } from './video-job';
@@ -152,7 +152,7 @@ async function resume(videos: OutgoingVideos, id: string): Promise<void> {
   // As after the restore of a backup: only the phone that was sending it could go on.
   if (!record) return cannotGoOn(chat, id, new Error('Исходное видео больше не хранится. Выберите его ещё раз.'));
   const signal = chat.historySignal();
-  const { final, attachment, options, time, restarts = 0 } = record;
+  const { final, attachment, options, time } = record;
   if (record.terminalCancelPending || record.cancelled) {
     return finishMediaV2TerminalCancel(videos, id, record, signal);
   }
@@ -161,7 +161,7 @@ async function resume(videos: OutgoingVideos, id: string): Promise<void> {
   const open = async () => {
     const opened = await runtime.resumeOutgoing({ transferId: id, signal });
     // Whoever has been told of it decides.
-    if (opened.mode === 'restart' && !chat.departures.errors.has(id)) assertFewAttempts(restarts + 1);
+    if (opened.mode === 'restart' && !chat.departures.errors.has(id)) assertFewAttempts(restartsOf(record));
     return opened;
   };
   const { mode, producer } = await open().catch(error => cannotGoOn(chat, id, error));

@@ -29,8 +29,10 @@ export type MediaV2OutgoingResume = {
   box: SealedBox;
   /** The own message that this one takes the place of. */
   replaces?: string;
-  /** So often it has begun anew. */
+  /** So many runs before have begun to encode it. */
   restarts?: number;
+  /** So has this one: where it finds no server it doesn't. */
+  isBegun?: true;
   /** Once all is encoded and uploaded, with the sealed final header. */
   final?: MediaV2FinalManifest;
   finalBox?: SealedBox;
@@ -84,6 +86,11 @@ export async function loadMediaV2Resume(chat: ChatCore, id: string): Promise<Med
   return stored === null ? undefined : parseMediaV2Resume(chat, stored, id);
 }
 
+/** So many runs have begun to encode a video that begins anew now. */
+export function restartsOf({ restarts = 0, isBegun }: MediaV2OutgoingResume): number {
+  return restarts + (isBegun ? 1 : 0);
+}
+
 export function removeMediaV2Resume(chat: ChatCore, id: string): Promise<void> {
   return socialLetterStorage.change(mediaV2ResumeKey(chat, id), () => null);
 }
@@ -112,6 +119,7 @@ function parseMediaV2Resume({ identity, peer }: ChatCore, text: string, id: stri
   const record: MediaV2OutgoingResume = { v: 1, time: value.time as number, manifest, attachment, options, box };
   if (isIdentifier(value.replaces, 32)) record.replaces = value.replaces;
   if (isIntegerWithin(value.restarts, 1)) record.restarts = value.restarts;
+  if (value.isBegun === true) record.isBegun = true;
   if (value.final !== undefined) {
     record.final = parseMediaV2FinalManifest(value.final);
     if (!isFinalOf(record.final, manifest)) throw new Error('Итог очереди относится к другому видео.');

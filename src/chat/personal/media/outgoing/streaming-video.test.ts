@@ -121,6 +121,24 @@ test('a video during which the app ends each time waits for the user at last', a
   expect(shown.messages).toMatchObject([{ status: 'queued', text: 'The lake' }]);
 });
 
+test('a video that finds no server in several runs leaves by itself once there is one', async () => {
+  const { relay, server, device } = await startInterrupted();
+  relay.onUpload = async () => {};
+  const { startMediaV2 } = server;
+  for (let runs = 0; runs < 4; runs++) {
+    const ask = vi.fn(() => Promise.reject(new TypeError('The network is gone')));
+    server.startMediaV2 = ask;
+    const { chat } = await startVideoChat(server, device);
+    chat.outbox.flushOutbox();
+    await eventually(() => expect(ask).toHaveBeenCalled());
+    await chat.closeAndWait();
+  }
+  server.startMediaV2 = startMediaV2;
+  const { chat, shown } = await startVideoChat(server, device);
+  chat.outbox.flushOutbox();
+  await eventually(() => expect(shown.messages).toMatchObject([{ status: 'queued', text: 'The lake' }]));
+});
+
 test('a video that has begun anew is there once, though the app ended before its old message was deleted', async () => {
   const { old, server, device } = await startInterrupted();
 

@@ -24,7 +24,7 @@ import type { ChatCore } from '../../conversation/chat-core';
 import type { Conversation } from '../../conversation/conversation';
 import { withAudience } from '../../sending/audience';
 import { appendOutgoing } from '../../sending/store-message';
-import { loadMediaV2Resume, removeMediaV2Resume, saveMediaV2Resume } from './resume-record';
+import { loadMediaV2Resume, removeMediaV2Resume, restartsOf, saveMediaV2Resume } from './resume-record';
 import { mediaV2OutgoingBinding } from './video-binding';
 import type { OutgoingVideo } from './video-job';
 
@@ -127,8 +127,8 @@ async function storeVideo(
     const record = { v: 1, time, manifest, attachment, options, box } as const;
     if (replaces === undefined) await saveMediaV2Resume(chat, record);
     else {
-      const { restarts = 0 } = { ...(await loadMediaV2Resume(chat, replaces)) };
-      await saveMediaV2Resume(chat, { ...record, replaces, restarts: restarts + 1 });
+      const old = await loadMediaV2Resume(chat, replaces);
+      await saveMediaV2Resume(chat, { ...record, replaces, ...(old && { restarts: restartsOf(old) }) });
       // From here on the film belongs to the new message, and the old one may go without it.
       begun.push(() => markStreamedVideo(identity, peer, 'me', replaces));
       await unmarkStreamedVideo(identity, peer, 'me', replaces);

@@ -131,7 +131,11 @@ function sendOptions(
         const isSame = record.time === time && sameRecord([record.manifest, record.box], [manifest, box]);
         return isSame && !record.terminalCancelPending && !record.cancelled ? record : undefined;
       }),
-    onPublished: () => freeLane(chat, id),
+    async onPublished() {
+      freeLane(chat, id);
+      // It is sent all the same where that can't be noted.
+      await change('Очередь потокового видео потеряна.', record => ({ ...record, isBegun: true })).catch(() => {});
+    },
     onFinalPrepared: ({ manifest, box }) =>
       change('Очередь потокового видео потеряна.', record => ({ ...record, final: manifest, finalBox: box })),
     onTerminalCancelIntent: () => changeCancel(() => true, { terminalCancelPending: true }),
