@@ -6,6 +6,7 @@ const released = {
   domainOrigin: 'https://rivu.example',
   serviceOrigin: 'https://api.rivu.example',
   turnHost: 'turn.rivu.example',
+  /** What `RIVU_SERVER_ID` calls that server. The app trusts no other. */
   serverId: '00000000-0000-4000-8000-000000000000',
 };
 
