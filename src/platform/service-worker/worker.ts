@@ -62,9 +62,7 @@ worker.addEventListener('fetch', event => {
   if (request.method === 'POST' && pathname === SHARE_PATH) event.respondWith(takeShare(request));
   if (request.method !== 'GET') return;
   if (request.destination === 'document') event.respondWith(openPage(request));
-  else if (isPageKept && LASTING_NAME.test(pathname)) {
-    event.respondWith(keptAnswer(pathname).then(kept => kept ?? fetch(request)));
-  }
+  else if (isPageKept !== false && LASTING_NAME.test(pathname)) event.respondWith(openFile(request, pathname));
 });
 
 async function takeShare(request: Request): Promise<Response> {
@@ -74,17 +72,33 @@ async function takeShare(request: Request): Promise<Response> {
   return Response.redirect('/', 303);
 }
 
-/** Files of any other page pass this worker by: Firefox would compile them anew at each start if they came from here. */
-let isPageKept = false;
+/**
+ * Files of a page from the network pass this worker by: Firefox would compile them anew at each start if they came from here. Not
+ * known of a page that was there before this worker: browsers end it after half a minute without work, and start it anew.
+ */
+let isPageKept: boolean | undefined;
 
 /** The newest page, or the kept one while nobody answers, or only a gateway whose server is away. */
 async function openPage(request: Request): Promise<Response> {
+  // Where the network is quicker than this worker, its files are asked for before all of this is over.
+  isPageKept ??= false;
   const answer = fetch(request);
   const noAnswer = new Promise<undefined>(resolve => setTimeout(resolve, LONGEST_PAGE_MS));
   const newest = await Promise.race([answer, noAnswer]).catch(() => undefined);
   const kept = newest && newest.status < 500 ? undefined : await keptAnswer('/');
   isPageKept = kept !== undefined;
   return kept ?? answer;
+}
+
+async function openFile(request: Request, path: string): Promise<Response> {
+  const kept = await keptAnswer(path);
+  if (!kept) return fetch(request);
+  return isPageKept
+    ? kept
+    : fetch(request).then(
+        answer => (answer.ok ? answer : kept),
+        () => kept,
+      );
 }
 
 /** The window in which the app runs answers. Without an answer it is any: another tab may only tell that the app is open elsewhere. */
