@@ -92,21 +92,21 @@ export function isRoomNeeded(server: Place): boolean {
   const free = freeRoom(server);
   // On a small disk, whoever has half of what is left is far from being refused.
   const most = Math.max(free - AHEAD, (free - KEPT_FREE.large) / 2);
-  const held = 'FROM held_bytes JOIN people ON key = person WHERE is_large';
+  const held = 'held_bytes JOIN people ON key = person WHERE is_large';
   if (free < AHEAD) {
     // Many who have a little each would leave no room there for anybody's film.
-    const { bytes } = server.sql<{ bytes: number }>(`SELECT total(bytes) AS bytes ${held}`).get()!;
-    return bytes > most && bytes - awaitedOf(server) > most;
+    const all = totalOf(server, held);
+    return all > most && all - totalOf(server, 'awaited_bytes') > most;
   }
-  const owners = server.sql<{ person: string; bytes: number }>(`SELECT person, bytes ${held} AND bytes > ?`);
+  const owners = server.sql<{ person: string; bytes: number }>(`SELECT person, bytes FROM ${held} AND bytes > ?`);
   return owners.all(most).some(({ person, bytes }) => awaitedOf(server, person) < bytes / 2);
 }
 
-/** What `person` has announced, or everybody, and the server hasn't got yet. */
-const awaitedOf = ({ sql }: Place, ...person: [] | [string]) =>
-  sql<{ bytes: number }>(`SELECT total(bytes) AS bytes FROM awaited_bytes ${person[0] ? 'WHERE person = ?' : ''}`).get(
-    ...person,
-  )!.bytes;
+/** What `person` has announced and the server hasn't got yet. */
+const awaitedOf = (server: Place, person: string) => totalOf(server, 'awaited_bytes WHERE person = ?', person);
+
+const totalOf = ({ sql }: Place, rows: string, ...values: string[]) =>
+  sql<{ bytes: number }>(`SELECT total(bytes) AS bytes FROM ${rows}`).get(...values)!.bytes;
 
 /** Refuses content while the disk is nearly full, and tells how much room there is for what is as long. */
 export function requireDiskRoom(server: Place, bytes: number, large: 'begun' | 'large' = 'large'): number {
