@@ -171,6 +171,7 @@ function taskOf(
   const { kind, uri, name, caption, album, originalMedia = false, roundVideo } = file;
   let isOriginal = originalMedia || !!file.originalPhoto;
   let place: OutgoingIntent | undefined = reserved;
+  const takePlace = () => (place ??= scope.reserveOutgoing());
 
   // A browser can't keep the largest films.
   const allowLeaving = keepsFiles || notedAddress() ? undefined : askBeforeLeaving();
@@ -181,11 +182,10 @@ function taskOf(
     const wanted = { ...file, originalPhoto: kind === 'image' && isOriginal, originalMedia: isOriginal };
     const { meta, bytes } = await prepareNativeAttachment(wanted, settings, signal);
     // The next file's turn comes as soon as this one is stored, while it is still being uploaded.
-    await awaitLocalMessageSave(saved => onSend(album ? { ...meta, album } : meta, bytes, saved, place!));
+    await awaitLocalMessageSave(saved => onSend(album ? { ...meta, album } : meta, bytes, saved, takePlace()));
   };
   const sendToGroup = async (signal: AbortSignal): Promise<void> => {
-    place ??= scope.reserveOutgoing();
-    const own = place;
+    const own = takePlace();
     const open = () => openGroupVideoSource(file, isOriginal, signal);
     try {
       await awaitLocalMessageSave(saved => onGroupVideo!(open, caption, saved, own, signal));
@@ -201,7 +201,7 @@ function taskOf(
     }
   };
   const sendVideo =
-    onSendVideo && (() => awaitLocalMessageSave(saved => onSendVideo(file, originalMedia, saved, reserved)));
+    onSendVideo && (() => awaitLocalMessageSave(saved => onSendVideo(file, originalMedia, saved, takePlace())));
   return {
     scope,
     // What was just recorded has no name that would tell anybody anything.
