@@ -61,7 +61,7 @@ export const LocationMap = memo(
         <SectionText
           accessibilityRole={interactive ? 'link' : undefined}
           onPress={interactive ? () => chooseWebLink(MAP_SITES.copyright) : undefined}
-          style={styles.attribution}
+          style={[styles.attribution, !fullScreen && styles.besideCorner]}
         >
           © OpenStreetMap
         </SectionText>
@@ -228,6 +228,7 @@ const styles = StyleSheet.create({
     fontSize: locationFontSize(9),
     color: '#33475a',
   },
+  besideCorner: { paddingRight: uiSize(9) },
   controls: { position: 'absolute', top: uiSize(10), right: uiSize(10), gap: uiSize(6) },
   control: {
     alignItems: 'center',
