@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { cached } from '@/chat/media/prepare/photo.fixture';
+import { t } from '@/core/i18n/language';
 import { files } from '@/platform/files.memory';
 import { pickedNext } from '@/platform/media-picker.memory';
 import { pickMailboxMedia } from './pickers';
@@ -8,6 +9,8 @@ vi.mock('@/chat/media/quality/quality-settings', async () => {
   const { ORIGINAL_MEDIA_QUALITY_SETTINGS } = await import('@/net/api/records/media-quality');
   return { fetchMediaQualitySettings: async () => ORIGINAL_MEDIA_QUALITY_SETTINGS };
 });
+
+const TOO_MUCH = t('До 10 вложений, не более 100 МБ вместе.');
 
 beforeEach(() => files.held.clear());
 afterEach(() => delete files.beforeWrite);
@@ -33,7 +36,7 @@ test('files come ready for a letter, and nothing that was picked stays', async (
   await choose('one.txt', 'two.txt');
   const onLeftOut = vi.fn();
   expect(await pickMailboxMedia(1, 'file', 'gallery', undefined, onLeftOut)).toMatchObject([{ name: 'one.txt' }]);
-  expect(onLeftOut).toHaveBeenCalledExactlyOnceWith('До 10 вложений, не более 100 МБ вместе.');
+  expect(onLeftOut).toHaveBeenCalledExactlyOnceWith(TOO_MUCH);
   await choose('one.txt');
   await expect(pickMailboxMedia(1, 'image')).rejects.toThrow('Выберите фото или видео.');
   const controller = new AbortController();
@@ -43,13 +46,15 @@ test('files come ready for a letter, and nothing that was picked stays', async (
   expect([await given, cached()]).toEqual([[], []]);
 });
 
-test('a picture that can not be sent as a photo is named, and the others go', async () => {
-  await choose('old.bmp');
-  pickedNext.media[0]!.mimeType = 'image/bmp';
-  await choose('sea.png');
+test('pictures that can not be sent as photos are named, also beside those that are too many, and the others go', async () => {
+  await choose('old.bmp', 'older.bmp');
+  for (const picture of pickedNext.media) picture.mimeType = 'image/bmp';
+  await choose('sea.png', 'sun.png');
   const onLeftOut = vi.fn();
-  expect(await pickMailboxMedia(4, 'image', 'gallery', undefined, onLeftOut)).toMatchObject([{ name: 'sea.png' }]);
-  expect(onLeftOut).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/^old\.bmp: ./));
+  expect(await pickMailboxMedia(1, 'image', 'gallery', undefined, onLeftOut)).toMatchObject([{ name: 'sea.png' }]);
+  expect(onLeftOut).toHaveBeenLastCalledWith(
+    `old.bmp, older.bmp: ${t('Неподдерживаемый формат фотографии.')}\n${TOO_MUCH}`,
+  );
 });
 
 test('a disk that fills up keeps none of the files', async () => {

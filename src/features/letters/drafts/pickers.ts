@@ -7,8 +7,8 @@ import {
   ORDINARY_VIDEO_MAX_BYTES,
   ORDINARY_VIDEO_SOURCE_MAX_BYTES,
 } from '@/core/formats/attachment-limits';
-import { mediaPicker, type PickedMedia } from '@/platform/media-picker';
-import { namingUnusable } from '@/screens/media/picking/gallery';
+import { mediaPicker, type OnUnusable, type PickedMedia } from '@/platform/media-picker';
+import { gatherReasons } from '@/screens/media/picking/gallery';
 import {
   asPicked,
   attachmentSourceSelectionError,
@@ -49,9 +49,10 @@ export async function pickMailboxMedia(
 ): Promise<MailboxMediaItem[]> {
   if (room <= 0 || signal.aborted) return [];
   const uncover = coverChatWithMedia();
+  const leaveOut = gatherReasons(onLeftOut);
   let picked: PickedFile[] = [];
   try {
-    picked = await (kind === 'file' ? pickDocuments(room) : pickVisual(room, kind, source, onLeftOut));
+    picked = await (kind === 'file' ? pickDocuments(room) : pickVisual(room, kind, source, leaveOut));
     if (signal.aborted) return [];
     const fitting = kind === 'file' ? picked : picked.filter(file => file.kind === kind);
     for (const file of picked) {
@@ -59,9 +60,9 @@ export async function pickMailboxMedia(
       // Browsers count more as photos than can be sent as such.
       const reason = new Error(file.mime.startsWith('image/') ? UNKNOWN_PHOTO : 'Выберите фото или видео.');
       if (!fitting.length) throw reason;
-      namingUnusable(onLeftOut)(file.name, reason);
+      leaveOut(file.name, reason);
     }
-    if (fitting.length > room) onLeftOut(TOO_MUCH);
+    if (fitting.length > room) leaveOut('', new Error(TOO_MUCH));
     return await prepareAll(fitting.slice(0, room), signal);
   } catch (error) {
     if (signal.aborted) return [];
@@ -76,10 +77,10 @@ async function pickVisual(
   room: number,
   kind: 'image' | 'video',
   source: MediaSource,
-  onLeftOut: (reason: string) => void,
+  onUnusable: OnUnusable,
 ): Promise<PickedFile[]> {
   if (source === 'gallery') {
-    return asPicked(await mediaPicker.pickFromLibrary(kind, room, namingUnusable(onLeftOut)));
+    return asPicked(await mediaPicker.pickFromLibrary(kind, room, onUnusable));
   }
   if (kind === 'video') throw new Error('Выберите фото или видео.');
   return asPicked(await source());

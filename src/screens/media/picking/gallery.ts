@@ -46,8 +46,9 @@ export async function pickNativeGallery(choice: GalleryChoice = {}): Promise<Pic
   let left = Math.min(sourceBudget, ORDINARY_VIDEO_SOURCE_BATCH_MAX_BYTES);
   if (sources && !isIntegerWithin(left, 1)) throw new Error(BATCH_TOO_LARGE);
 
-  const chosen = await choose(limit, choice);
-  if (chosen.length > limit) choice.onLeftOut?.('За раз можно отправить не больше 4 фото и видео.');
+  const onUnusable = choice.onLeftOut && gatherReasons(choice.onLeftOut);
+  const chosen = await choose(limit, choice, onUnusable);
+  if (chosen.length > limit) onUnusable?.('', new Error('За раз можно отправить не больше 4 фото и видео.'));
   const picked: PickedFile[] = [];
   try {
     for (const item of chosen.slice(0, limit)) {
@@ -72,17 +73,26 @@ export async function pickNativeGallery(choice: GalleryChoice = {}): Promise<Pic
   }
 }
 
-/** Says which of the pictures that were chosen can't be taken. */
-export const namingUnusable =
-  (tell: (reason: string) => void): OnUnusable =>
-  (name, reason) =>
-    tell(`${name}: ${t(failureText(reason))}`);
+/** Says why not all of what was chosen is taken, in one text that grows: only the last one is seen. */
+export function gatherReasons(tell: (reasons: string) => void): OnUnusable {
+  const names = new Map<string, string>();
+  return (name, failure) => {
+    const reason = t(failureText(failure));
+    const others = names.get(reason);
+    names.set(reason, others ? `${others}, ${name}` : name);
+    tell([...names].map(([reason, names]) => (names ? `${names}: ${reason}` : reason)).join('\n'));
+  };
+}
 
-async function choose(limit: number, { sources, imagesOnly, onLeftOut }: GalleryChoice): Promise<GalleryItem[]> {
+async function choose(
+  limit: number,
+  { sources, imagesOnly }: GalleryChoice,
+  onUnusable: OnUnusable | undefined,
+): Promise<GalleryItem[]> {
   const found = sources && !imagesOnly ? await androidRuntime().pickChatGallery?.(limit, galleryLooks()) : undefined;
   if (found) return found;
   const types = imagesOnly ? ['image/*'] : ['image/*', 'video/*'];
-  return mediaPicker.pickFiles({ types, several: limit > 1, onUnusable: onLeftOut && namingUnusable(onLeftOut) });
+  return mediaPicker.pickFiles({ types, several: limit > 1, onUnusable });
 }
 
 async function copyItem(
