@@ -4,6 +4,7 @@ import { t } from '@/core/i18n/language';
 import type { Place } from '@/model/messages/place-text';
 import { MAP_SITES } from '@/net/deployment';
 import { chooseWebLink } from '@/screens/message/links/open-web-link';
+import { linkProps } from '@/ui/kit/controls/link-props';
 import { useServerReturn } from '@/ui/kit/hooks/server-return';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -59,8 +60,7 @@ export const LocationMap = memo(
         </Surface>
         {hasFailed && <SectionText style={styles.failure}>{t('Карта не загрузилась')}</SectionText>}
         <SectionText
-          accessibilityRole={interactive ? 'link' : undefined}
-          onPress={interactive ? () => chooseWebLink(MAP_SITES.copyright) : undefined}
+          {...(interactive && linkProps(() => chooseWebLink(MAP_SITES.copyright)))}
           style={[styles.attribution, !fullScreen && styles.besideCorner]}
         >
           © OpenStreetMap

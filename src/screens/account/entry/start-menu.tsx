@@ -50,12 +50,7 @@ export function AccountStartMenu({ compact = false, onCreate, onLogin, onRestore
       <WebApplicationButton compact={compact} open={open} />
       <NoticeLine notice={notice} />
       {language() === 'ru' && website && (
-        <Pressable
-          {...linkProps(() => open(website.href))}
-          accessibilityLabel={website.host}
-          onPress={() => open(website.href)}
-          style={styles.website}
-        >
+        <Pressable {...linkProps(() => open(website.href))} accessibilityLabel={website.host} style={styles.website}>
           <SectionText style={[styles.host, { color: colors.muted }]}>{website.host}</SectionText>
         </Pressable>
       )}

@@ -126,11 +126,7 @@ export function LegalAgreements(props: LegalAgreementsProps) {
           )}
           {documents.documents.map(document => (
             <View key={document.id}>
-              <Pressable
-                {...linkProps(() => read(document))}
-                onPress={() => read(document)}
-                style={[styles.line, styles.link]}
-              >
+              <Pressable {...linkProps(() => read(document))} style={[styles.line, styles.link]}>
                 <SectionText matchIos={registration} style={contactEntryStyles.legalLink}>
                   {document.title}
                 </SectionText>

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { Pressable, StyleSheet, View } from 'react-native';
 import type { TutorialHintId } from '@/model/tutorial/tutorial-preference';
 import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
+import { linkProps } from '@/ui/kit/controls/link-props';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { g } from '@/ui/kit/pages/page-styles';
 import { SectionText } from '@/ui/kit/text/section-text';
@@ -38,11 +39,10 @@ export function Row({ title, detail, icon, onPress, hint, isLink = false, isDisa
   return (
     <Pressable
       ref={target}
-      accessibilityRole={isLink ? 'link' : 'button'}
+      {...(isLink ? linkProps(onPress) : { accessibilityRole: 'button', onPress })}
       accessibilityLabel={title}
       aria-expanded={isExpanded}
       disabled={isDisabled}
-      onPress={onPress}
       style={({ pressed }) => [rowLooks.row, !detail && styles.low, pressed && rowLooks.pressed]}
     >
       <View style={looks.tile}>

@@ -35,7 +35,7 @@ export const MediaPermissionHelp = memo(function MediaPermissionHelp() {
   const open = () => void openMediaSettings().catch(() => setIsLost(true));
   return (
     <View style={styles.help}>
-      <Pressable {...linkProps(open)} onPress={open} style={styles.link}>
+      <Pressable {...linkProps(open)} style={styles.link}>
         <SectionText style={[androidDefaultTextStyle, looks.link]}>{t('Открыть настройки приложения')}</SectionText>
       </Pressable>
       {isLost && (
