@@ -1,10 +1,9 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setImmediate as turn } from 'node:timers/promises';
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { giveWay } from '@/basics/pause';
 import { fileModule } from '../../e2e/phone/system/expo-files';
-import { appState } from './app-state.memory';
 import { files } from './files';
 
 const phone = mkdtempSync(join(tmpdir(), 'rivu-'));
@@ -13,6 +12,7 @@ beforeEach(() => {
   rmSync(chosen, { recursive: true, force: true });
   mkdirSync(chosen);
 });
+vi.stubGlobal('requestIdleCallback', (run: () => void) => setImmediate(run));
 afterEach(() => void vi.useRealTimers());
 afterAll(() => rmSync(phone, { recursive: true }));
 vi.mock('expo-file-system', () => {
@@ -41,25 +41,14 @@ test('files keep their endings in a chosen folder, whatever their senders took t
   expect(readdirSync(chosen).sort()).toEqual(['list.csv', 'photo.png', 'План (1).zip', 'План.zip']);
 });
 
-test('a film is saved whole, and the app can be used meanwhile', async () => {
-  await files.write(film, content);
-  const folder = await chooseFolder();
-  const saving = folder!.add(film, 'video/mp4').then(() => 'saved');
-  expect(await Promise.race([saving, giveWay()])).toBe(undefined);
-  await saving;
-  expect(content.equals(readFileSync(join(chosen, 'film.mp4')))).toBe(true);
-});
-
-test('a film is saved to its end though the app was left, where no timer runs', async () => {
+test('a film is saved whole, also out of sight where no timer runs, and others get their turn meanwhile', async () => {
   await files.write(film, content);
   const folder = await chooseFolder();
   vi.useFakeTimers({ toFake: ['setTimeout'] });
-  const saving = folder!.add(film, 'video/mp4');
-  await new Promise(setImmediate);
-  appState.change('background');
+  const saving = folder!.add(film, 'video/mp4').then(() => 'saved');
+  expect(await Promise.race([saving, turn()])).toBe(undefined);
   await saving;
   expect(content.equals(readFileSync(join(chosen, 'film.mp4')))).toBe(true);
-  appState.change('active');
 });
 
 test('of a film for which there is no room nothing stays', async () => {

@@ -1,6 +1,4 @@
 import { Directory, File } from 'expo-file-system';
-import { giveWay } from '@/basics/pause';
-import { appState } from './app-state';
 import { namesOf } from './file-address';
 import { files } from './files';
 
@@ -39,24 +37,20 @@ function typeOf(name: string): string | null {
 
 /** The library's own copy deletes what is there before it writes, and this file with it. */
 async function fill(file: File, source: string): Promise<void> {
-  let unwatch = () => {};
-  const left = new Promise<void>(resolve => {
-    unwatch = appState.watch(state => state === 'background' && resolve());
-  });
   try {
     let at = 0;
     for (let piece = await files.read(source, at, PIECE); piece.length; piece = await files.read(source, at, PIECE)) {
       // Not through one handle for all: Java closes that of another app's file whenever it tidies up.
       file.write(piece, { append: true });
       at += piece.length;
-      // Timers stand still once the app was left, and nobody waits for a turn: half a film would lie there, perhaps for good.
-      await Promise.race([giveWay(), left]);
+      await giveWay();
     }
   } catch (error) {
     // Half a photo would be taken for a saved one.
     file.delete();
     throw error;
-  } finally {
-    unwatch();
   }
 }
+
+/** Not by a timer: once the app was left those stand still, and half a film would lie there, perhaps for good. */
+const giveWay = () => new Promise<void>(resolve => requestIdleCallback(() => resolve()));
