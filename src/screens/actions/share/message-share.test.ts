@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { giveWay } from '@/basics/pause';
 import { applyLanguage, language } from '@/core/i18n/language';
 import { clearTemporaryCache, temporaryCacheSnapshot } from '@/core/storage/cache/temporary-cache';
@@ -6,6 +6,7 @@ import { emptyDeviceBeforeEach, fileOf, id } from '@/core/storage/media/media-de
 import type { ChatMessage } from '@/model/messages/message-records';
 import { savingModule } from '@/native/saving';
 import { files } from '@/platform/files.memory';
+import { galleryPermission } from '@/platform/gallery-permission.memory';
 import { shareSheet } from '@/platform/share-sheet.memory';
 import { prepareMessageShare, prepareMessagesShare } from './message-share';
 
@@ -13,6 +14,7 @@ emptyDeviceBeforeEach();
 beforeEach(() => shareSheet.shared.splice(0));
 afterEach(async () => {
   vi.restoreAllMocks();
+  galleryPermission.willGrant = true;
   await clearTemporaryCache();
 });
 
@@ -38,19 +40,28 @@ test('the copy for another app stays only when that app has got it', async () =>
   expect(await kept()).toHaveLength(1);
 });
 
-test('what is being saved into a folder comes there whole, though its chat was left meanwhile', async () => {
-  const { attachment, bytes } = await fileOf(1000);
-  const source = { attachmentData: async () => ({ meta: attachment, bytes }), voiceData: () => Promise.reject() };
-  const share = await prepareMessageShare(source, { ...text, attachment });
-  const add = async (uri: string) => {
-    await giveWay();
-    expect(await files.read(uri)).toEqual(bytes);
-  };
-  const saving = share.save!({ add });
-  share.dispose();
-  expect(await saving).toBe(true);
-  await vi.waitFor(async () => expect(await kept()).toEqual([]));
-});
+test.each(['for several files', 'for this one'])(
+  'what is saved into a folder, chosen %s, comes there whole',
+  async how => {
+    const { attachment, bytes } = await fileOf(1000);
+    const source = { attachmentData: async () => ({ meta: attachment, bytes }), voiceData: () => Promise.reject() };
+    const share = await prepareMessageShare(source, { ...text, attachment: { ...attachment, kind: 'image' } });
+    const add = vi.fn(async (uri: string) => {
+      await giveWay();
+      expect(await files.read(uri)).toEqual(bytes);
+    });
+    const saving = savingModule();
+    onTestFinished(() => void delete saving.chooseFolder);
+    saving.chooseFolder = async () => ({ add });
+    galleryPermission.willGrant = false;
+    const isSaved = share.save!(how === 'for this one' ? undefined : { add });
+    await vi.waitFor(() => expect(add).toHaveBeenCalledOnce());
+    // Its chat is left meanwhile.
+    share.dispose();
+    expect(await isSaved).toBe(true);
+    await vi.waitFor(async () => expect(await kept()).toEqual([]));
+  },
+);
 
 test('a text is shared where no file can be', async () => {
   vi.spyOn(shareSheet, 'available').mockResolvedValue(false);

@@ -52,7 +52,9 @@ export async function prepareMessageShare(
         copy.handOver();
         return shareSheet.shareFile(copy.uri, { mimeType: mime, dialogTitle: secondMeanings.share[language()] });
       },
-      async save(folder) {
+      async save(given) {
+        const folder = given ?? (await savingModule().chooseFolder?.());
+        if (folder === null) return false;
         if (folder) {
           saving = folder.add(copy.uri, mime);
           await saving;
