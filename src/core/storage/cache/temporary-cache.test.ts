@@ -34,14 +34,14 @@ test('what earlier runs left is counted, and goes when its time has come', async
     'rivu-story-cipher-v1/half-written.json': 100,
     'rivu-picked/photo.jpg': 1,
     'Camera/photo.jpg': 1,
-    [newCacheFile('Фото.JPG').split('/').at(-1)!]: 1,
+    [newCacheFile('Фото.JPG', 'share').split('/').at(-1)!]: 1,
     'rivu-media-transfer-v1.json': 100,
     'somebody-else.bin': 100,
   });
   expect(cache.temporaryCacheUsage()).toMatchObject({ initialized: false, bytes: 0 });
   const snapshot = await cache.temporaryCacheSnapshot();
   expect(snapshot).toMatchObject({ bytes: 23, decodedBytes: 0, otherBytes: 23 });
-  expect(snapshot.entries.filter(entry => entry.preserveUntilExpiry).length).toBe(2);
+  expect(snapshot.entries.filter(entry => entry.preserveUntilExpiry).length).toBe(3);
   expect(names().length).toBe(9);
   // The oldest make room first.
   const expiries = snapshot.entries.sort((one, other) => one.used - other.used).map(entry => entry.expires);

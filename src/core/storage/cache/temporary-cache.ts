@@ -280,7 +280,7 @@ async function adoptLeftFiles(): Promise<void> {
     note(item, item.kind === 'folder' ? await temporaryDirectoryBytes(item.uri) : item.size, {
       kind: item.name.startsWith(DECODED_STORY) ? 'story-decoded' : 'media',
       expires: OF_ONE_RUN.some(start => item.name.startsWith(start)) ? 0 : believable(Number(created) + DAY, now),
-      preserveUntilExpiry: /-share[a-z0-9]+$/.test(item.name),
+      preserveUntilExpiry: /-share[a-z0-9]+(?:\.[a-z0-9]+)?$/.test(item.name),
     });
   }
   // Room is made from the first on. The newest may be what somebody has just recorded in this run.
