@@ -31,15 +31,24 @@ export function openCopy(source: string, name: string, mime: string): Promise<vo
 }
 
 /** Lets people choose where such a copy is saved, which may be another app as well. */
-export function saveCopy(source: string, name: string, mime: string): Promise<void> {
+export async function saveCopy(source: string, name: string, mime: string): Promise<void> {
+  const folder = await savingModule().chooseFolder?.();
+  if (folder === null) return;
+  if (folder) return handCopy(source, name, uri => folder.add(uri, mime), false);
   return handCopy(source, name, uri => savingModule().saveFile(uri, name, mime));
 }
 
-async function handCopy(source: string, name: string, hand: (uri: string) => Promise<unknown>): Promise<void> {
+/** `isReadLater`: whoever gets the copy may need it after `hand`. */
+async function handCopy(
+  source: string,
+  name: string,
+  hand: (uri: string) => Promise<unknown>,
+  isReadLater = true,
+): Promise<void> {
   const copy = await copyForExternalApp(source, name);
   try {
     await hand(copy.uri);
-    copy.handOver();
+    if (isReadLater) copy.handOver();
   } finally {
     await copy.dispose();
   }

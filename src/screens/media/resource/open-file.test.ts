@@ -39,6 +39,17 @@ test('a file is saved under the name that people know', async () => {
   expect(await files.readText(copy)).toBe('pdf');
 });
 
+test('of a file that was saved into a chosen folder no copy stays', async () => {
+  const uri = `${files.documents}media-1.bin`;
+  await files.write(uri, 'pdf');
+  const held = copies();
+  const add = vi.fn(async (copy: string) => expect(await files.readText(copy)).toBe('pdf'));
+  provideNativeModule('ZidaZiver', { chooseFolder: async () => ({ add }) });
+  await saveCopy(uri, 'Tickets.pdf', 'application/pdf');
+  expect(add).toHaveBeenCalledOnce();
+  expect(copies()).toEqual(held);
+});
+
 test('what a browser reads where it lies takes no room from the photos of the chats', async () => {
   const uri = `${files.documents}media-1.bin`;
   await files.write(uri, 'film');
