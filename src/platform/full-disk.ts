@@ -10,7 +10,7 @@ export async function stored<Result>(write: Promise<Result>): Promise<Result> {
   }
 }
 
-function isFullDisk(error: unknown): boolean {
+export function isFullDisk(error: unknown): boolean {
   if (!(error instanceof Error)) return false;
   // Chromium breaks a write off when the room ends in the middle of it. By its name somebody would have cancelled it.
   return error.name === 'QuotaExceededError' || (error.name === 'AbortError' && error.message.includes('data pipe'));

@@ -12,6 +12,7 @@ let kept: Map<string, Response>;
 let site: Record<string, Answer>;
 let asked: string[];
 let room: number;
+let cutOff: string | undefined;
 
 /** The page of this build is the open one from now on. */
 function release(build: number): void {
@@ -35,6 +36,7 @@ const cache = {
   keys: async () => Array.from(kept.keys(), path => ({ url: `https://rivu.test${path}` })),
   match: async (path: string) => kept.get(path)?.clone(),
   async put(path: string, answer: Response) {
+    if (path === cutOff) throw new DOMException('The network is gone.', 'NetworkError');
     if (kept.size >= room) throw new DOMException('The disk is full.', 'QuotaExceededError');
     kept.set(path, answer);
   },
@@ -46,6 +48,7 @@ beforeEach(() => {
   kept = new Map();
   asked = [];
   room = Infinity;
+  cutOff = undefined;
   release(1);
   vi.stubGlobal('caches', { open: async () => cache });
   vi.stubGlobal('fetch', async (path: string) => {
@@ -78,6 +81,12 @@ test.each<Answer>([
   site[SOUND] = sound;
   await keepApp();
   expect([...kept.keys()]).toEqual([SCRIPT, SOUND, '/']);
+});
+
+test('a network that ends in the middle of a file takes nothing away that was kept', async () => {
+  cutOff = SOUND;
+  await expect(keepApp()).rejects.toThrow('gone');
+  expect([...kept.keys()]).toEqual([SCRIPT]);
 });
 
 test('where there is no room for all of it, none is taken', async () => {

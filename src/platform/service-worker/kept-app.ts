@@ -1,3 +1,5 @@
+import { isFullDisk } from '../full-disk';
+
 /** A build puts the digest of the content into these names: what such a name stands for never changes. */
 export const LASTING_NAME = /[.-][0-9a-f]{32}\.[a-z0-9]+$/;
 
@@ -37,7 +39,7 @@ export async function keepApp(): Promise<void> {
     await drop(known.filter(path => path !== '/' && !files.includes(path)));
   } catch (error) {
     // Without a network it goes on at the next start. Where there is no room, people need it themselves.
-    if (!(error instanceof TypeError)) await drop(['/', ...known, ...files]);
+    if (isFullDisk(error)) await drop(['/', ...known, ...files]);
     throw error;
   }
 }
