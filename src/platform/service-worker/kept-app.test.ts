@@ -14,8 +14,8 @@ let asked: string[];
 let room: number;
 let cutOff: string | undefined;
 
-/** The page of this build is the open one from now on. */
-function release(build: number): void {
+/** The page of this build is the open one from now on, unless an earlier one still is. */
+function release(build: number, open = build): void {
   const list = named('files', build, 'json');
   const script = named('script', build, 'js');
   site = {
@@ -24,7 +24,7 @@ function release(build: number): void {
     [script]: { text: `script ${build}` },
     [SOUND]: { text: 'sound' },
   };
-  vi.stubGlobal('document', { querySelector: () => ({ dataset: { files: list } }) });
+  vi.stubGlobal('document', { querySelector: () => ({ dataset: { files: named('files', open, 'json') } }) });
 }
 
 async function keepApp(): Promise<void> {
@@ -68,6 +68,17 @@ test('an update fetches only the files that are new, and drops the old ones', as
   await keepApp();
   expect(asked).toEqual(['/', named('files', 2, 'json'), NEW_SCRIPT]);
   expect([...kept.keys()]).toEqual([SOUND, NEW_SCRIPT, '/']);
+});
+
+test('a page of an earlier build has its files until a newer one opens', async () => {
+  await keepApp();
+  release(2, 1);
+  await keepApp();
+  expect([...kept.keys()]).toEqual([SCRIPT, SOUND, '/', NEW_SCRIPT]);
+  expect(await kept.get('/')!.clone().text()).toBe(site['/']!.text);
+  release(2);
+  await keepApp();
+  expect([...kept.keys()]).toEqual([SOUND, '/', NEW_SCRIPT]);
 });
 
 test.each<Answer>([

@@ -11,7 +11,10 @@ export const keptAnswer = (path: string) => caches.match(path, { cacheName: APP 
 /** What the app itself fetches at its start goes first. */
 const KEPT_AFTER_MS = 10_000;
 
-/** Keeps the files of the newest build, then its page, and only then drops those of the one before: what is kept is whole. */
+/**
+ * Keeps the files of the newest build, then its page, and only then drops those of the one before, unless that is the open
+ * one: what is kept is whole.
+ */
 export async function keepApp(): Promise<void> {
   const kept = await caches.open(APP);
   const openBuild = document.querySelector<HTMLElement>('[data-files]')!.dataset.files!;
@@ -36,7 +39,7 @@ export async function keepApp(): Promise<void> {
       await kept.put(file, answer);
     }
     await kept.put('/', page);
-    await drop(known.filter(path => path !== '/' && !files.includes(path)));
+    if (list === openBuild) await drop(known.filter(path => path !== '/' && !files.includes(path)));
   } catch (error) {
     // Without a network it goes on at the next start. Where there is no room, people need it themselves.
     if (isFullDisk(error)) await drop(['/', ...known, ...files]);
