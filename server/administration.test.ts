@@ -307,13 +307,18 @@ it('lets in whom its operator names, and everybody once a mailbox sends the code
   const { port } = mailServer.address() as AddressInfo;
   const mail = mailThrough(() => openSocket(port, '127.0.0.1'));
   const shown: string[] = [];
-  const quiet = await startServer({ administrators, mail, hasProxy: true, log: line => shown.push(line) });
+  const settings = { administrators, mail, hasProxy: true, emailOnlyRecovery: true };
+  const quiet = await startServer({ ...settings, log: line => shown.push(line) });
   const [dora, fedor] = [new TestPerson('dora', quiet), new TestPerson('fedor', quiet)];
   administrators.push(dora.login);
   const wish = { login: fedor.login, email: fedor.email, publicKey: fedor.key };
   expect((await fedor.post('/api/accounts/email-request', wish)).status).toBe(503);
   const codeFor = () => shown.at(-1)!.split(`${dora.login}: `)[1];
   expect((await dora.create(await dora.confirmEmail({ url: quiet.url, codeFor }))).status).toBe(200);
+  // Nobody knows whether the letters of that address are hers.
+  expect((await dora.post('/api/accounts/email-policy', { language: 'en' })).body.emailOnlyRecovery).toBe(false);
+  const shareKey = (person: TestPerson) => person.post('/api/accounts/recovery-enable-email', { root: randomHex(64) });
+  expect((await shareKey(dora)).status).toBe(409);
   const save = (body: object) =>
     dora.post('/api/admin/email-sender', { revision: 0, email: 'codes@example.org', ...body });
 
@@ -327,6 +332,7 @@ it('lets in whom its operator names, and everybody once a mailbox sends the code
     vi.waitFor(() => said.findLast(line => line.includes(`To: <${email}>`))!.match(/Vodudi: (\d{6})/)![1]);
   const confirmed = await fedor.confirmEmail({ url: quiet.url, codeFor: codeSentTo });
   expect((await fedor.create(confirmed)).status).toBe(200);
+  expect((await shareKey(fedor)).status).toBe(200);
 
   // Whoever asks for the login of an administrator-to-be gets no letter, leaves codes for others, and can't guess for ever.
   administrators.push('gleb');

@@ -4,7 +4,7 @@ import { readHex, readInteger, readKey, readRecord, readText } from '../ground/f
 import { Refusal } from '../ground/refusal';
 import { digest, isSame, randomHex } from '../ground/secret';
 import { type Area, forAnyone, forPeople, OK, Reply, type Request, requireCaller, type Server } from '../ground/server';
-import { isAdministrator, noteAction } from '../records/administrators';
+import { awaitsAdministrator, isAdministrator, noteAction } from '../records/administrators';
 import { consentTables, keepConsent, releaseConsents } from '../records/consents';
 import { challenge, requireClaim } from '../records/device-claim';
 import { forgetUnseenGroups, leaveAllGroups } from '../records/groups';
@@ -204,7 +204,8 @@ function createAccount(server: Server, body: UnknownRecord): unknown {
       vault,
     );
   if (confirmation.kind === 'email') {
-    server.sql('INSERT OR REPLACE INTO confirmed_emails VALUES (?)').run(key);
+    // Who found the code in the output has shown nobody that they read its letters.
+    if (!awaitsAdministrator(server, login)) server.sql('INSERT OR REPLACE INTO confirmed_emails VALUES (?)').run(key);
     if (recovery.root !== undefined) keepRecoveryRoot(server, key, recovery.root);
   }
   spendConfirmation(server, confirmation);

@@ -60,8 +60,12 @@ export const confirmations: Area = {
     routes: {
       'POST /api/accounts/email-policy': forAnyone(({ body }) => ({
         required: true,
-        // Who registers in Russian proves a phone, not the address: no key may go there, so they keep their own.
-        emailOnlyRecovery: server.settings.emailOnlyRecovery && body.language !== 'ru',
+        // Who registers in Russian proves a phone, and an administrator-to-be that they read the server's output. Neither
+        // proves the address: no key may go there, so they keep their own. Who of those that ask is one, nobody knows yet.
+        emailOnlyRecovery:
+          server.settings.emailOnlyRecovery &&
+          body.language !== 'ru' &&
+          !server.settings.administrators.some(login => awaitsAdministrator(server, login)),
         callVerification: { enabled: server.confirmation.confirmsCalls, countries: ['RU', 'KZ'] },
       })),
 
