@@ -14,6 +14,14 @@ const { env } = process;
 const port = Number(env.RIVU_PORT ?? 8080);
 const folder = resolve(env.RIVU_DATA ?? 'data');
 
+/** As people write lists: also with blanks, or a comma at the end. */
+const listed = (names = '') => {
+  return names
+    .split(',')
+    .map(name => name.trim())
+    .filter(name => name !== '');
+};
+
 function explain(error: NodeJS.ErrnoException): string {
   switch (error.code) {
     case 'EADDRINUSE':
@@ -48,9 +56,9 @@ try {
     hasProxy: env.RIVU_PROXY === '1',
     ...(env.RIVU_SITE && { site: resolve(env.RIVU_SITE) }),
     ...(env.RIVU_SERVER_ID && { serverId: env.RIVU_SERVER_ID }),
-    invites: env.RIVU_INVITES?.split(',') ?? [],
-    dedicated: env.RIVU_DEDICATED?.split(',') ?? [],
-    administrators: env.RIVU_ADMINISTRATORS?.toLowerCase().split(',') ?? [],
+    invites: listed(env.RIVU_INVITES),
+    dedicated: listed(env.RIVU_DEDICATED),
+    administrators: listed(env.RIVU_ADMINISTRATORS?.toLowerCase()),
     region: env.RIVU_REGION === 'eea' ? 'eea' : 'ru',
     emailOnlyRecovery: env.RIVU_EMAIL_RECOVERY === '1',
     hasSecureRelay: env.RIVU_SECURE_RELAY === '1',
