@@ -1,4 +1,4 @@
-import { act, cleanup, waitFor } from '@testing-library/react';
+import { act, cleanup, screen, waitFor } from '@testing-library/react';
 import { type ReactNode, useRef } from 'react';
 import { AccessibilityInfo, View } from 'react-native';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -15,6 +15,7 @@ import { deleteConfirmation, mailboxRemovalAction } from './actions/removal-rule
 import { halfVisible, useEnvelopeSeen } from './actions/seen-tracking';
 import { useEnvelopeActions } from './actions/use-envelope-actions';
 import { EnvelopeCelebration, justOpened } from './celebration/envelope-celebration';
+import { SupportChatCard } from './chat/letter-card';
 import { showLetters } from './shown-letters.fixture';
 
 afterEach(cleanup);
@@ -92,6 +93,17 @@ function Room({ children }: { children: ReactNode }) {
     </EnvelopeViewport>
   );
 }
+
+test.each<[string, Partial<SocialLetter>, boolean]>([
+  ['a new one leads to the mailbox', { from: 'peer' }, false],
+  ['an opened one to itself', { from: 'peer', openedAt: 5 }, true],
+  ['so does an own one of which the other has heard', { recipientSeenAt: 5 }, true],
+])('what a chat tells of a letter can be pressed: %s', async (_, more, isLetter) => {
+  const told = letter('1', { mode: 'together', ...more });
+  await showLetters([told], <SupportChatCard letter={told} news="seen" name="Anna" />);
+  await act(async () => screen.getByRole('button', { name: /For you$/ }).click());
+  expect(socialRuntime.current().selectedLetter).toBe(isLetter ? socialLetterRef(told) : undefined);
+});
 
 test('an own gift in a chat goes after a second question, also offline', async () => {
   const own = letter('1', { mode: 'together' });

@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react';
 import { useSocialRuntime } from '@/chat/letters/use-social-runtime';
 import { type MailboxFilter, mailboxLetters } from '@/model/letters/mailbox-list';
+import { socialLetterRef } from '@/model/letters/social-letter';
 import type { Mailbox } from '../drafts/use-mailbox';
 import { filtersOf, type MailboxSide } from './list-controls';
 import type { MailboxSelection } from './selection';
@@ -8,11 +9,13 @@ import type { MailboxSelection } from './selection';
 /** With fewer opened letters people find one without a search. */
 const FEW = 4;
 
-/** What the list of a mailbox shows, and what was asked of it. */
-export function useMailboxList({ mode, savedDrafts }: Mailbox, selection: MailboxSelection) {
+/** What the list of a mailbox shows, and what was asked of it. It begins on the side of the letter that is shown first. */
+export function useMailboxList({ mode, savedDrafts, selected }: Mailbox, selection: MailboxSelection) {
   const letters = useSocialRuntime(({ letters }) => letters);
-  const [side, setSide] = useState<MailboxSide>('peer');
-  const [filter, setFilter] = useState<MailboxFilter>('closed');
+  const [side, setSide] = useState<MailboxSide>(
+    () => letters.find(letter => socialLetterRef(letter) === selected)?.from ?? 'peer',
+  );
+  const [filter, setFilter] = useState<MailboxFilter>(filtersOf[side][0]);
   const [isMenuOpen, setMenuOpen] = useState(false);
   /** Nothing while the field is closed. */
   const [query, setQuery] = useState<string>();
