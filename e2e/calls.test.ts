@@ -41,6 +41,10 @@ browserTest('two people talk, and write to each other meanwhile', async stage =>
   await press(anna, 'Отправить');
   await shows(anna, 'Can you hear me?');
   await press(anna, 'Вернуться к звонку');
+  await press(anna, 'Открыть переписку');
+  await press(anna, 'Профиль контакта');
+  await press(anna, 'Позвонить контакту');
+  await press(anna, 'Выключить громкую связь');
   await press(anna, 'Завершить разговор');
   for (const page of [anna, boris]) await button(page, 'Завершить разговор').waitFor({ state: 'detached' });
 });

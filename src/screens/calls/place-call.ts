@@ -14,6 +14,11 @@ export function canCall(hub: Messenger | undefined, peer: string): boolean {
   );
 }
 
+/** Whether the buttons of a contact lead to a call: during one with them, back to it. */
+export function canReachCall(hub: Messenger | undefined, peer: string): boolean {
+  return canCall(hub, peer) || (hub !== undefined && hub.calls.active === peer);
+}
+
 /** Calls a contact, or shows the call with them that there is. Gives what kept it from that, in Russian, or the empty text. */
 export async function placeCall({ hub, showCall }: MessengerContext, peer: string, isVideo: boolean): Promise<string> {
   const call = hub?.dialogs.get(peer)?.call;

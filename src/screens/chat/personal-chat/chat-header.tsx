@@ -1,7 +1,7 @@
 import { presenceLabel } from '@/chat/presence-labels';
 import { t } from '@/core/i18n/language';
 import type { Contact } from '@/model/contacts/contact-record';
-import { canCall } from '@/screens/calls/place-call';
+import { canReachCall } from '@/screens/calls/place-call';
 import { useHub } from '@/screens/shell/messenger-context';
 import { HeaderBar, HeaderButton, HeaderLine, type HeaderWays } from '../frame/header-bar';
 
@@ -42,8 +42,7 @@ function Presence({ contact, isTyping }: { contact: Contact; isTyping: boolean }
 }
 
 function CallButtons({ peer, onCall }: { peer: string; onCall: (isVideo: boolean) => void }) {
-  // During a call with them the buttons lead back to it.
-  const isReachable = useHub(hub => canCall(hub, peer) || (hub !== undefined && hub.calls.active === peer));
+  const isReachable = useHub(hub => canReachCall(hub, peer));
   return (
     <>
       <HeaderButton label={t('Видеозвонок')} icon="video" disabled={!isReachable} onPress={() => onCall(true)} />

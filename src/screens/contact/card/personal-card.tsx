@@ -6,7 +6,7 @@ import { t } from '@/core/i18n/language';
 import type { Contact } from '@/model/contacts/contact-record';
 import { clearLocalChat } from '@/model/messages/local/clear-chat';
 import type { ChatMessage } from '@/model/messages/message-records';
-import { canCall } from '@/screens/calls/place-call';
+import { canReachCall } from '@/screens/calls/place-call';
 import { ContactRemoval } from '@/screens/people/removal/contact-removal';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import type { ContactActions } from '@/screens/shell/screen-properties';
@@ -44,7 +44,7 @@ export function PersonalContactCard(props: PersonalContactCardProps) {
     return {
       conversation: dialog?.initialized ? dialog.conversation : undefined,
       isBlocked,
-      canBeCalled: canCall(hub, peer),
+      canBeCalled: canReachCall(hub, peer),
       presence: presenceLabel(isBlocked ? undefined : hub?.presence.get(peer), hub?.server),
     };
   });
