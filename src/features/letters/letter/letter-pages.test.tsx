@@ -86,6 +86,27 @@ test('nobody is ready for a letter whose media are missing, until they are there
   await waitFor(() => expect(readable()).toEqual([]));
 });
 
+test('who goes back to the list before the server has said that the other one is there calls nobody', async () => {
+  const gift = letter('1', { mode: 'together', from: 'peer' });
+  const session = { id: gift.id, owner: peer, peer, delivered: true, ownReadyUntil: 0, peerReadyUntil: 0 };
+  const server = serverWith([session]);
+  const call = vi.fn(async () => {});
+  const { unmount } = await showLetters([gift], <Page />, { ...apiOf(server), call });
+  const audio = await button('Voice call');
+  await waitFor(() => expect(audio).toHaveProperty('disabled', false));
+  let answer = () => {};
+  const asked = vi.spyOn(server, 'socialRoomPresence').mockReturnValue(
+    new Promise(resolve => {
+      answer = () => resolve({ self: 'here', peer: 'here' });
+    }),
+  );
+  fireEvent.click(audio);
+  await waitFor(() => expect(asked).toHaveBeenCalled());
+  unmount();
+  await act(async () => answer());
+  expect(call).not.toHaveBeenCalled();
+});
+
 test('a letter for two begins at its beginning, wherever the button for it stood', async () => {
   const gift = letter('1', { mode: 'together', from: 'peer', text: 'Will you?' });
   const { me } = await showLetters([gift], <Page />);

@@ -9,11 +9,13 @@ import { appState } from '@/platform/app-state';
 import { type ShownCall, shownCall } from '@/screens/calls/shown-call';
 import { useHub, useMessengerSource } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
+import { useShown } from '@/ui/kit/hooks/use-shown';
 import { unlockSounds } from '@/ui/sounds/ringing';
 
 /** The call beside a letter. It is shown there, and not by the view of calls. */
 export function useLetterCall(letter: SocialLetter, stopWaiting: () => void) {
   const messenger = useMessengerSource();
+  const isShown = useShown();
   const profile = useHub(hub => hub?.publicKey);
   const { peer, openedAt } = letter;
   const opened = openedAt !== undefined;
@@ -54,7 +56,7 @@ export function useLetterCall(letter: SocialLetter, stopWaiting: () => void) {
       const { owner, id } = supportRef(letter, hub.publicKey!);
       await unlockSounds();
       const { self, peer: other } = await hub.api!.socialRoomPresence(owner, id, hub.instance, true);
-      if (hub.closed || appState.current !== 'active') return;
+      if (!isShown.current || hub.closed || appState.current !== 'active') return;
       if (self !== 'here' || other === 'away') throw new Error('Для звонка оба участника должны быть в Rivu.');
       stopWaiting();
       setLost(false);
