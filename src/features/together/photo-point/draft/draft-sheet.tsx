@@ -11,6 +11,7 @@ import { PhotoPointFullscreen } from '../photo/fullscreen';
 import { PhotoPointUnavailablePanel } from '../photo/unavailable';
 import { ChatPhotos } from './chat-photos';
 import { DraftEditor, draftCanvas } from './editor';
+import { PhotoPointNote } from './notices';
 import { DraftOptions } from './options';
 import { PhotoSources } from './sources';
 import { type DraftControl, isCameraFailure, useDraft } from './use-draft';
@@ -90,6 +91,7 @@ export function DraftPage({ draft, recipientName, entries, onExisting }: DraftPa
     >
       <View style={[styles.page, look.sheet && styles.paper]}>
         {!isComparing && <PhotoPointStationery>{!isEditing && look.sheet?.list}</PhotoPointStationery>}
+        {subtitle && !look.strip && <PhotoPointNote text={subtitle} />}
         {failure ? (
           <PhotoPointUnavailablePanel
             title={isCameraFailure(failure.text) ? t('Нет доступа к камере') : undefined}
