@@ -34,15 +34,6 @@ export function DraftOptions({ draft }: { draft: DraftControl }) {
                 run={() => show('photo', slot as Slot)}
               />
             ))}
-          {point && !isSaved && (
-            <PhotoPointAction
-              id="photo-point-precision"
-              label={t('Уточнить положение')}
-              icon="target"
-              disabled={isBusy}
-              run={() => show('magnifier', point.photo ?? 0)}
-            />
-          )}
           {!isSaved && (
             <PhotoPointAction
               id="photo-point-replace"
@@ -59,6 +50,15 @@ export function DraftOptions({ draft }: { draft: DraftControl }) {
               icon="compare"
               disabled={isBusy || !isReady}
               run={draft.compare}
+            />
+          )}
+          {point && !isSaved && (
+            <PhotoPointAction
+              id="photo-point-precision"
+              label={t('Уточнить положение')}
+              icon="target"
+              disabled={isBusy}
+              run={() => show('magnifier', point.photo ?? 0)}
             />
           )}
           {look.undo.includes('menu') && !isSaved && (
