@@ -34,7 +34,10 @@ test('from one photo the user goes on to the next, one at a time', async () => {
   );
   const photos = ['1', '2', '3'].map(photo);
   const { rerender } = render(chat(photos));
+  const opener = await screen.findByRole('button', { name: 'Открыть фото' });
+  expect(opener.getAttribute('aria-disabled')).toBe('true');
   await settle('1', 'arrive');
+  await vi.waitFor(() => expect(opener.getAttribute('aria-disabled')).toBeNull());
   press('Открыть фото');
   await screen.findByText('Author 1');
 

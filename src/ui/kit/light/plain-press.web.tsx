@@ -32,7 +32,8 @@ export function PlainPress(props: PlainPressProps) {
   return unstable_createElement('div', {
     tabIndex: disabled ? -1 : 0,
     ...Object.fromEntries(told),
-    'aria-disabled': disabled,
+    // What can't be opened yet says so, and still has its menu.
+    'aria-disabled': disabled ?? props.accessibilityState?.disabled,
     ...press.handlers,
     style: [baseOfViews, disabled ? styles.disabled : styles.active, style],
     ref: useElementRef(ref),
