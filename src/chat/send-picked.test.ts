@@ -76,6 +76,25 @@ test('a video is made anew when its group has changed, and waits for the user wh
   expect(given[1]!.cancel).toHaveBeenCalled();
 });
 
+test.each(['onSendVideo', 'onGroupVideo'])(
+  'a film that can’t be made smaller leaves as it was picked (%s)',
+  async way => {
+    const { chat } = await startChat(newFileServer());
+    const refuse = async () => {
+      throw new Error('Nobody can read it.');
+    };
+    await sendPicked([await pickedFile('lake.mov', new Uint8Array(9))], { ...pickedMediaSender(chat), [way]: refuse });
+    const failed = await eventually(() => {
+      const [job] = pendingAttachmentJobs(chat);
+      expect(job?.error).toBe('Nobody can read it.');
+      return job!;
+    });
+    failed.useOriginal!();
+    retryAttachmentJob(failed);
+    await eventually(() => expect(chat.messages).toMatchObject([{ attachment: { name: 'lake.mov', bytes: 9 } }]));
+  },
+);
+
 test('what is written after films stands below them, also when one needs a second attempt', async () => {
   const relay = createRelay();
   const device = videoDevice(relay);

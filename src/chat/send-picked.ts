@@ -170,6 +170,8 @@ function taskOf(
 ): AttachmentTask {
   const { kind, uri, name, caption, album, originalMedia = false, roundVideo } = file;
   let isOriginal = originalMedia || !!file.originalPhoto;
+  /** The user gives up on a smaller film: one that this device can't read has no other way. */
+  let isLeftAlone = false;
   let place: OutgoingIntent | undefined = reserved;
   const takePlace = () => (place ??= scope.reserveOutgoing());
 
@@ -219,6 +221,7 @@ function taskOf(
       !roundVideo && {
         useOriginal() {
           isOriginal = true;
+          isLeftAlone = true;
         },
       }),
     async work(signal) {
@@ -226,7 +229,7 @@ function taskOf(
         await begin?.(file);
         await dispatchPersonalPickedMedia({
           file,
-          video: onGroupVideo ? () => sendToGroup(signal) : sendVideo,
+          video: isLeftAlone ? undefined : onGroupVideo ? () => sendToGroup(signal) : sendVideo,
           legacy: () => send(signal),
         });
       } catch (error) {
