@@ -3,6 +3,7 @@ import { FILE_MAX_BYTES } from '@/core/formats/attachment';
 import { provideNativeModule } from '@/native/find-module.memory';
 import type { PreparationModule } from '@/native/media-module';
 import type { MediaQualitySettings } from '@/net/api/records/media-quality';
+import { DEFAULT_STORY_QUALITY, storyCompressionPolicy } from '@/net/api/records/story-quality';
 import { files } from '@/platform/files.memory';
 import { newCacheFile } from '@/platform/new-cache-file';
 import { prepareNativeAttachment } from './attachment';
@@ -48,6 +49,25 @@ test('an animation, which would stand still if it was made smaller, leaves as it
   const cat = new TextEncoder().encode('GIF89a and much more');
   const { meta, bytes } = await prepareNativeAttachment(await pickedFile('cat.gif', cat), smaller, signal);
   expect([meta.name, meta.mime, bytes]).toEqual(['cat.gif', 'image/gif', cat]);
+});
+
+test.each([
+  ['round video', { roundVideo: true }, undefined],
+  ['status', {}, storyCompressionPolicy(DEFAULT_STORY_QUALITY, 'video')],
+])('a recorded %s that nothing here can encode leaves as the camera gave it', async (_, more, story) => {
+  const inspect = async () => ({ duration: 3 });
+  const refuse = () => Promise.reject(new Error('There is no encoder.'));
+  provideNativeModule('ZidaZiver', {
+    inspectVideo: inspect,
+    inspectVideoWithLimit: inspect,
+    prepareVideo: refuse,
+    prepareVideoWithLimit: refuse,
+    cancel: async () => {},
+  });
+  const name = 'video-message-1790000000000.webm';
+  const video = { ...(await pickedFile(name, new Uint8Array(9))), ...more };
+  const { meta } = await prepareNativeAttachment(video, smaller, signal, story);
+  expect(meta).toMatchObject({ name, mime: 'video/webm', bytes: 9, ...more });
 });
 
 test.each([

@@ -23,6 +23,8 @@ export type Source = MediaCompressionSource & { uri: string };
 export type VideoPurpose = 'chat' | 'round' | 'story';
 
 const RARE_PHOTOS = ['image/heic', 'image/heif'];
+/** So the app's own camera calls its films. Others may tell where they were taken. */
+const RECORDED_NAME = /^video-message-\d{13}\./;
 const LONGEST_ROUND_SECONDS = 60;
 const ROUND_EDGE = 720;
 /** Cameras stop a little late. */
@@ -103,7 +105,15 @@ export async function compressVideo(
   const plan = purpose === 'chat' ? await planForChat(source, policy, signal) : policy;
   if (!plan) return source;
 
-  const encoded = await prepareNativeVideo(uri, plan, purpose === 'round', signal);
+  let encoded: string;
+  try {
+    encoded = await prepareNativeVideo(uri, plan, purpose === 'round', signal);
+  } catch (error) {
+    // Some devices have no encoder. What their camera gave plays as it is, and nobody can say it once more.
+    const isRecorded = purpose === 'round' || (purpose === 'story' && RECORDED_NAME.test(source.name));
+    if (!isRecorded || signal.aborted) throw error;
+    return source;
+  }
   try {
     const result = { mime: 'video/mp4', bytes: await temporaryFileBytes(encoded) };
     validateCompressedResult(source, result, { ...plan, video: { ...plan.video, mime: 'video/mp4' } }, true);
