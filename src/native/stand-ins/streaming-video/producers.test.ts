@@ -8,11 +8,18 @@ vi.mock('./encoder-thread', () => ({
   startEncoder: async () => ({ plan, run: () => new Promise(() => {}), pause() {}, close() {} }),
 }));
 const sources = new Map<string, Blob>();
+let copying: Promise<void> | undefined;
 vi.mock('./kept-source', () => ({
-  keepSource: async (name: string) => void sources.set(name, new Blob(['the film'])),
+  async keepSource(name: string) {
+    await copying;
+    sources.set(name, new Blob(['the film']));
+  },
   keptSource: async (name: string) => sources.get(name) ?? null,
   dropSource: async (name: string) => void sources.delete(name),
 }));
+
+const allowLeaving = vi.fn();
+vi.mock('@/platform/app-leaving', () => ({ askBeforeLeaving: () => allowLeaving }));
 
 /** The page as it is after a reload: only the disk is as it was. */
 async function reload() {
@@ -32,6 +39,18 @@ test('a video that goes as a file is never found by the key of another', async (
   await expectTransfer(OLD);
   await expect(resumeProducer(OLD)).rejects.toThrow('больше не хранится');
   expect(sources.size).toBe(0);
+});
+
+test('whoever leaves the page is asked until a later one would find the video', async () => {
+  let endCopy = () => {};
+  copying = new Promise(resolve => (endCopy = resolve));
+  allowLeaving.mockClear();
+  const { openProducer, dropProducer } = await reload();
+  const { producerRef } = await openProducer({ url: 'blob:', release() {} }, {} as ProducerOptions);
+  expect(allowLeaving).not.toHaveBeenCalled();
+  endCopy();
+  await vi.waitFor(() => expect(allowLeaving).toHaveBeenCalledOnce());
+  await dropProducer(producerRef, false);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 import { isExactRecord, isRecord } from '@/basics/record-checks';
+import { askBeforeLeaving } from '@/platform/app-leaving';
 import { files } from '@/platform/files';
 import type { ProducerOptions, ProducerRecord, ProductionResult, StreamedVideoPlan } from '../../streaming-video';
 import { startEncoder } from './encoder-thread';
@@ -94,7 +95,11 @@ export async function openProducer(
       await dropSource(ref);
     });
     held.set(ref, { producer, record, mode: restarted ? 'restart' : 'resume', keeping, release });
-    if (!restarted) void keepSource(ref, url, plan.sourceBytes, keeping.signal).catch(() => {});
+    if (!restarted) {
+      // Its message may be stored earlier, and a page that goes before that copy is whole takes the video with it.
+      const allowLeaving = askBeforeLeaving();
+      void keepSource(ref, url, plan.sourceBytes, keeping.signal).then(allowLeaving, allowLeaving);
+    }
     return { producerRef: ref, ...plan };
   } catch (error) {
     release();
