@@ -75,3 +75,17 @@ browserTest(
   },
   { site, expected: /ERR_INTERNET_DISCONNECTED/ },
 );
+
+browserTest('while there is a network, the scripts pass the worker by', async ({ open }) => {
+  const anna = await open('Anna', { account: true });
+  await anna.evaluate(() => navigator.serviceWorker.ready.then(() => {}));
+  const scripts = new Map<string, boolean>();
+  anna.on('response', answer => {
+    if (answer.request().resourceType() === 'script') scripts.set(answer.url(), answer.fromServiceWorker());
+  });
+  await anna.reload();
+  await anna.getByRole('tab', { name: 'Настройки' }).waitFor();
+  expect(scripts.size).toBeGreaterThan(3);
+  // Chromium compiles those that come from the worker anew each time it is started.
+  expect([...scripts].filter(([, isFromWorker]) => isFromWorker)).toEqual([]);
+});

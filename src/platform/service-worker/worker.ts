@@ -36,10 +36,11 @@ const LONGEST_PAGE_MS = 4000;
 
 worker.addEventListener('install', event => {
   event.waitUntil(worker.skipWaiting());
-  // Nothing waits for this worker to wake while the network answers. A browser that knows no such routes asks it each time.
+  // No page waits for this worker to wake while the network answers. A browser that knows no such routes asks it each time.
   const routes = [
     { condition: { or: [{ urlPattern: '/api/*' }, { not: { urlPattern: '/*' } }] }, source: 'network' },
-    { condition: { not: { urlPattern: SHARE_PATH } }, source: 'race-network-and-fetch-handler' },
+    // Not for the page's files: Chromium would compile scripts from such a race anew at each start.
+    { condition: { requestMethod: 'GET', requestDestination: 'document' }, source: 'race-network-and-fetch-handler' },
   ];
   event.waitUntil(Promise.resolve(event.addRoutes?.(routes)).catch(() => {}));
 });
