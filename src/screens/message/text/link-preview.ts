@@ -13,7 +13,7 @@ export type LinkPreview = {
 };
 
 const LONGEST_IMAGE = 700_000;
-/** What fits into one line of a card. */
+/** One line of a card, as a rule: more where letters are wide, as the end must never be cut off. */
 const LONGEST_SITE = 36;
 const IMAGE = /^data:image\/(?:png|jpeg|webp);base64,[a-z0-9+/]+=*$/i;
 

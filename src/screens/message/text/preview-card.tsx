@@ -49,9 +49,7 @@ function PreviewCard({ preview: { url, title, description, image } }: { preview:
         <Image source={{ uri: image }} resizeMode="cover" onError={() => setHasPicture(false)} style={styles.picture} />
       )}
       <View style={styles.words}>
-        <SectionText numberOfLines={1} style={{ fontSize: chatUiSize(12), color: colors.blue }}>
-          {site}
-        </SectionText>
+        <SectionText style={{ fontSize: chatUiSize(12), color: colors.blue }}>{site}</SectionText>
         {title !== '' && (
           <SectionText numberOfLines={2} style={[styles.title, { color: colors.ink }]}>
             {title}
