@@ -307,6 +307,7 @@ it('lets in whom its operator names, and everybody once a mailbox sends the code
   const { port } = mailServer.address() as AddressInfo;
   const mail = mailThrough(() => openSocket(port, '127.0.0.1'));
   const shown: string[] = [];
+  const administrators: string[] = [];
   const settings = { administrators, mail, hasProxy: true, emailOnlyRecovery: true };
   const quiet = await startServer({ ...settings, log: line => shown.push(line) });
   const [dora, fedor] = [new TestPerson('dora', quiet), new TestPerson('fedor', quiet)];
@@ -314,9 +315,11 @@ it('lets in whom its operator names, and everybody once a mailbox sends the code
   const wish = { login: fedor.login, email: fedor.email, publicKey: fedor.key };
   expect((await fedor.post('/api/accounts/email-request', wish)).status).toBe(503);
   const codeFor = () => shown.at(-1)!.split(`${dora.login}: `)[1];
+  // Nobody knows whether the letters of her address are hers.
+  const policy = () => fedor.post('/api/accounts/email-policy', { language: 'en' });
+  expect((await policy()).body.emailOnlyRecovery).toBe(false);
   expect((await dora.create(await dora.confirmEmail({ url: quiet.url, codeFor }))).status).toBe(200);
-  // Nobody knows whether the letters of that address are hers.
-  expect((await dora.post('/api/accounts/email-policy', { language: 'en' })).body.emailOnlyRecovery).toBe(false);
+  expect((await policy()).body.emailOnlyRecovery).toBe(true);
   const shareKey = (person: TestPerson) => person.post('/api/accounts/recovery-enable-email', { root: randomHex(64) });
   expect((await shareKey(dora)).status).toBe(409);
   const save = (body: object) =>

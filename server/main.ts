@@ -8,19 +8,19 @@ import { startServer } from './start';
  * people choose the quality of their calls), RIVU_ADMINISTRATORS (logins or public keys, separated by commas: whoever
  * has one gets the rights, and a login that is still free is registered with a code from the server's output),
  * RIVU_REGION (ru or eea), RIVU_PROXY=1 (one on this machine names in `X-Forwarded-For` who asks),
- * RIVU_EMAIL_RECOVERY=1, RIVU_CONSENT=1, RIVU_SECURE_RELAY=1, RIVU_DEVELOPMENT=1.
+ * RIVU_EMAIL_RECOVERY=1 (once all administrators have registered, nobody new needs a recovery key), RIVU_CONSENT=1,
+ * RIVU_SECURE_RELAY=1, RIVU_DEVELOPMENT=1.
  */
 const { env } = process;
 const port = Number(env.RIVU_PORT ?? 8080);
 const folder = resolve(env.RIVU_DATA ?? 'data');
 
 /** As people write lists: also with blanks, or a comma at the end. */
-const listed = (names = '') => {
-  return names
+const listed = (names = '') =>
+  names
     .split(',')
     .map(name => name.trim())
-    .filter(name => name !== '');
-};
+    .filter(Boolean);
 
 function explain(error: NodeJS.ErrnoException): string {
   switch (error.code) {

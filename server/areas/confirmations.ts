@@ -65,7 +65,9 @@ export const confirmations: Area = {
         emailOnlyRecovery:
           server.settings.emailOnlyRecovery &&
           body.language !== 'ru' &&
-          !server.settings.administrators.some(login => awaitsAdministrator(server, login)),
+          !server.settings.administrators.some(
+            name => isFree(server, 'login', name) && awaitsAdministrator(server, name),
+          ),
         callVerification: { enabled: server.confirmation.confirmsCalls, countries: ['RU', 'KZ'] },
       })),
 
