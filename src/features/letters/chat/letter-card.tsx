@@ -28,14 +28,14 @@ type SupportChatCardProps = {
 };
 
 /**
- * A letter in the chat with whoever wrote or gets it. One that still waits for its reader leads them to their mailbox; any
- * other leads to the letter itself, which isn't on the page that the mailbox begins with.
+ * A letter in the chat with whoever wrote or gets it. One that its reader hasn't opened leads them to their mailbox; any other
+ * leads to the letter itself, which isn't on the page that the mailbox begins with.
  */
 export function SupportChatCard({ letter, news, name, children }: SupportChatCardProps) {
   const card = useRef<View>(null);
   const actions = useEnvelopeActions(letter);
   const { peer, from, mode, title, openedAt } = letter;
-  const isWaitingHere = from === 'peer' && openedAt === undefined;
+  const isUnopened = from === 'peer' && openedAt === undefined;
   const isOpened = news === 'opened';
   const [isOpeningSeen, setOpeningSeen] = useState(false);
   useEnvelopeSeen(card, letter, news === 'received');
@@ -48,7 +48,7 @@ export function SupportChatCard({ letter, news, name, children }: SupportChatCar
         accessibilityActions={[{ name: 'longpress', label: t('Действия с конвертом') }]}
         onAccessibilityAction={() => actions.open()}
         onPressIn={useCancelBackgroundHold()}
-        onPress={() => openSocial(peer, isWaitingHere ? undefined : socialLetterRef(letter), mode)}
+        onPress={() => openSocial(peer, isUnopened ? undefined : socialLetterRef(letter), mode)}
         onLongPress={() => actions.open()}
         style={({ pressed }) => [looks.card, pressed && styles.pressed]}
       >
