@@ -30,8 +30,10 @@ const SHORT_SEGMENT_MS = 1000;
 /** A fragment begins with a key frame: asked for the full length, it would miss one that comes a moment early. */
 const EARLY_SECONDS = 0.1;
 const LOWEST_VIDEO_RATE = 64_000;
-/** Until a noisy picture is softened, it takes more than its share. */
+/** Until a noisy picture is softened, it takes more than its share: at least so much, and as much as in its source. */
 const SPARE_BYTES = 4_194_304;
+/** A fragment is seen to be noisy once it is whole, and by then the encoder has begun with the next. */
+const SOFTENED_AFTER_MS = 1500;
 /** A source of so many times our rate may hold noise that no encoder gets down to it. */
 const SUSPICIOUS = 8;
 const REHEARSAL_SECONDS = 0.5;
@@ -61,6 +63,8 @@ export async function openEncoder(url: string, options: ProducerOptions): Promis
     const segmentSeconds = plan.segmentDurationMs / 1000;
     const fragmentBytes = ((videoRate + options.audioBitrate) / 8) * segmentSeconds;
     const softener = createSoftener(plan.width, plan.height);
+    let room = plan.reservedBytes;
+    let fragmentsLeft = Math.ceil(plan.durationMs / plan.segmentDurationMs);
     if (plan.sourceBytes * 8000 > SUSPICIOUS * videoRate * plan.durationMs) {
       const times = await rehearse(track, plan, videoRate);
       if (times > NOISY) softener.watch(times);
@@ -71,7 +75,11 @@ export async function openEncoder(url: string, options: ProducerOptions): Promis
         format: new Mp4OutputFormat({
           fastStart: 'fragmented',
           minimumFragmentDuration: segmentSeconds - EARLY_SECONDS,
-          onMdat: ({ length }) => softener.watch(length / fragmentBytes),
+          onMdat({ length }) {
+            room -= length;
+            fragmentsLeft = Math.max(0, fragmentsLeft - 1);
+            softener.watch(length / fragmentBytes, room / (fragmentsLeft * fragmentBytes));
+          },
         }),
         target: new AppendOnlyStreamTarget(new WritableStream({ write: cutter.write, close: cutter.end })),
       }),
@@ -141,8 +149,10 @@ async function planVideo(
   if (videoRate < LOWEST_VIDEO_RATE) throw new Error(TOO_LARGE);
 
   const expectedBytes = ((videoRate + options.audioBitrate) * durationMs) / 8000;
-  const reservedBytes = Math.min(VIDEO_MAX_BYTES, Math.ceil(expectedBytes * 1.25) + SPARE_BYTES);
   const segmentDurationMs = durationMs < SHORT_FILM_MS ? SHORT_SEGMENT_MS : SEGMENT_MS;
+  const noisyRate = Math.min((sourceBytes * 8000) / durationMs, SUSPICIOUS * videoRate);
+  const spareBytes = Math.max(SPARE_BYTES, (noisyRate * (segmentDurationMs + SOFTENED_AFTER_MS)) / 8000);
+  const reservedBytes = Math.min(VIDEO_MAX_BYTES, Math.ceil(expectedBytes * 1.25 + spareBytes));
   const shown = { width: await track.getDisplayWidth(), height: await track.getDisplayHeight() };
   const plan: StreamedVideoPlan = {
     sourceBytes,
