@@ -95,6 +95,23 @@ test.each(['onSendVideo', 'onGroupVideo'])(
   },
 );
 
+test('a film that is too large to leave as it was picked is made smaller all the same', async () => {
+  const { chat } = await startChat(newFileServer());
+  const film = { ...(await pickedFile('lake.mp4', new Uint8Array(9))), size: 2 ** 27 };
+  const onSendVideo = vi.fn(async (_film, _isOriginal, saved: () => void) => saved());
+  onSendVideo.mockRejectedValueOnce(new Error('The server is away.'));
+  await sendPicked([film], { ...pickedMediaSender(chat), onSendVideo });
+  const [failed] = await eventually(() => {
+    const jobs = pendingAttachmentJobs(chat);
+    expect(jobs).toMatchObject([{ error: 'The server is away.' }]);
+    return jobs;
+  });
+  failed!.useOriginal!();
+  retryAttachmentJob(failed!);
+  await eventually(() => expect(pendingAttachmentJobs(chat)).toEqual([]));
+  expect(onSendVideo).toHaveBeenCalledTimes(2);
+});
+
 test('what is written after films stands below them, also when one needs a second attempt', async () => {
   const relay = createRelay();
   const device = videoDevice(relay);

@@ -5,6 +5,7 @@ import type { GroupVideoSource } from '@/chat/groups/video/streaming-send';
 import { awaitLocalMessageSave } from '@/chat/local-save';
 import type { OpenChat } from '@/chat/open-chat';
 import type { Attachment } from '@/core/formats/attachment';
+import { attachmentMaxBytes } from '@/core/formats/attachment-limits';
 import { MOST_IMAGES } from '@/core/formats/image-album';
 import { t } from '@/core/i18n/language';
 import { type AttachmentTask, enqueueAttachmentJob } from '@/core/storage/media/attachment-jobs';
@@ -221,7 +222,8 @@ function taskOf(
       !roundVideo && {
         useOriginal() {
           isOriginal = true;
-          isLeftAlone = true;
+          // A larger one can leave in no other way than smaller.
+          isLeftAlone = file.size <= attachmentMaxBytes(kind);
         },
       }),
     async work(signal) {
