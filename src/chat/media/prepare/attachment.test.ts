@@ -70,6 +70,11 @@ test.each([
   expect(meta).toMatchObject({ name, mime: 'video/webm', bytes: 9, ...more });
 });
 
+test('a recording that holds no film doesn’t leave', async () => {
+  const video = { ...(await pickedFile('video-message-1790000000000.webm', new Uint8Array())), roundVideo: true };
+  await expect(prepareNativeAttachment(video, smaller, signal)).rejects.toThrow('Не удалось открыть видео');
+});
+
 test.each([
   [`${'a'.repeat(200)}.pdf`, `${'a'.repeat(176)}.pdf`],
   [`${'a'.repeat(100)}.${'b'.repeat(100)}`, `${'a'.repeat(100)}.${'b'.repeat(79)}`],

@@ -112,6 +112,8 @@ export async function compressVideo(
     // Some devices have no encoder. What their camera gave plays as it is, and nobody can say it once more.
     const isRecorded = purpose === 'round' || (purpose === 'story' && RECORDED_NAME.test(source.name));
     if (!isRecorded || signal.aborted) throw error;
+    // One that has no pictures, or can't be read at all, is no film.
+    await inspectNativeVideo(uri, signal, policy.maxInputBytes);
     return source;
   }
   try {
