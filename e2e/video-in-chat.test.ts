@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { browserTest, type Stage } from './browser-test';
@@ -124,6 +125,25 @@ browserTest('a video arrives whole when its receiver reloads, and its sender lea
   await boris.reload();
   await openChat(boris, 'Anna');
   await play(boris);
+});
+
+browserTest('a video that no browser can read leaves as it was picked, and can be saved', async stage => {
+  const clip = await filmLake(stage);
+  const [anna, boris] = await twoChats(stage);
+  const { buffer } = clip;
+  buffer.write('xvid', buffer.indexOf('avc1', buffer.indexOf('stsd')));
+  await send(anna, clip);
+  await anna.getByRole('button', { name: 'Отправить видео без сжатия' }).click();
+
+  const failure = boris.getByRole('alert').getByText('Не удалось воспроизвести файл. Сохраните его');
+  await boris.getByRole('button', { name: 'Воспроизвести видео' }).click();
+  await failure.waitFor();
+  await boris.getByRole('button', { name: 'Закрыть' }).click();
+  await videos(boris).click({ position: { x: 20, y: 20 } });
+  await failure.waitFor();
+  const download = boris.waitForEvent('download');
+  await boris.getByRole('button', { name: 'Отправить', exact: true }).last().click();
+  expect(readFileSync(await (await download).path())).toEqual(buffer);
 });
 
 browserTest(

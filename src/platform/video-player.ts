@@ -28,8 +28,11 @@ const phonePlayers = new WeakMap<VideoPlayer, PhonePlayer>();
 /** For the view. */
 export const phonePlayerOf = (player: VideoPlayer): PhonePlayer => phonePlayers.get(player)!;
 
-/** `uri`: any video of the app, also one that still arrives. While it plays, it tells its position every `interval` seconds. */
-export function createVideoPlayer(uri: string, interval: number): VideoPlayer {
+/**
+ * `uri`: any video of the app, also one that still arrives. While it plays, it tells its position every `interval` seconds.
+ * `_isSound`: there is nothing to be seen.
+ */
+export function createVideoPlayer(uri: string, interval: number, _isSound?: boolean): VideoPlayer {
   const phone = createPlayer(uri.startsWith('file:') ? canonicalAddress(uri) : uri);
   const changes = createListeners();
   // The size that the phone tells is that of the stored pictures, which may lie on their side: `ratio` stays unknown.

@@ -23,7 +23,7 @@ const elements = new WeakMap<VideoPlayer, HTMLVideoElement>();
 /** The element that the view of a player puts on the page. */
 export const elementOf = (player: VideoPlayer): HTMLVideoElement => elements.get(player)!;
 
-export function createVideoPlayer(uri: string, interval: number): VideoPlayer {
+export function createVideoPlayer(uri: string, interval: number, isSound = false): VideoPlayer {
   const element = document.createElement('video');
   element.playsInline = true;
   element.preload = 'auto';
@@ -31,9 +31,11 @@ export function createVideoPlayer(uri: string, interval: number): VideoPlayer {
   element.disableRemotePlayback = 'ManagedMediaSource' in globalThis;
   const changes = createListeners();
   let hasFailed = false;
+  /** Of a film that a browser can't draw it would play the sound, and say nothing. */
+  const isUnseen = () => !isSound && element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA && !element.videoHeight;
   const read = (): VideoStatus => ({
     isReady: element.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA,
-    hasFailed,
+    hasFailed: hasFailed || isUnseen(),
     isPlaying: !hasFailed && !element.paused && !element.ended,
     hasEnded: element.ended,
     position: element.currentTime,

@@ -51,7 +51,13 @@ function Player({
   const isSound = item.kind === 'audio';
   const [isAudible, setAudible] = useState(isSound);
   const [rate, setRate] = useState(1);
-  const [video, status] = useVideo(item.uri, { isPreview: false, isHeld, autoPlay: isRetried, interval: 0.25 });
+  const [video, status] = useVideo(item.uri, {
+    isPreview: false,
+    isHeld,
+    autoPlay: isRetried,
+    interval: 0.25,
+    isSound,
+  });
   const player = video?.player;
   const { isPlaying, hasFailed, position } = status;
   const duration = status.duration || (item.duration ?? 0) / 1000;

@@ -9,6 +9,8 @@ type Options = VideoHost & {
   autoPlay: boolean;
   /** Between two reports of its position, in seconds. */
   interval: number;
+  /** There is nothing to be seen. */
+  isSound?: boolean;
 };
 
 /** One video for the life of a component: its player, once there is one, and what that says. */
@@ -19,8 +21,8 @@ export function useVideo(uri: string, options: Options): [video: OpenVideo | und
   });
   const [video, setVideo] = useState<OpenVideo>();
   useEffect(() => {
-    const { interval, autoPlay, isPreview } = latest.current;
-    const player = createVideoPlayer(uri, interval);
+    const { interval, autoPlay, isPreview, isSound } = latest.current;
+    const player = createVideoPlayer(uri, interval, isSound);
     if (isPreview) player.setMuted(true);
     const control = createVideoControl(player, () => latest.current);
     setVideo({ player, control });
