@@ -32,3 +32,10 @@ test('a film in which everything moves fits into its room, and is sharp again on
     expect(softener.soften(picture)).toBe(picture);
   }
 });
+
+test('a recorded screen whose text is scrolled now and then stays sharp while there is room', () => {
+  const softener = createSoftener(1080, 1920);
+  for (const times of [2, 1.3, 1.5, 0.5, 1.6, 0.5, 1.4, 0.7]) softener.watch(times, 1.9);
+  const picture = {} as VideoSample;
+  expect(softener.soften(picture)).toBe(picture);
+});

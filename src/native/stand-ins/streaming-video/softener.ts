@@ -1,6 +1,6 @@
 import type { VideoSample } from 'mediabunny';
 
-/** Above this many times its share it is more than an unlucky fragment. */
+/** Above this many times its share it is more than an unlucky fragment. Where there is much room, it may be more. */
 const TOO_MUCH = 1.2;
 /** So many fragments count. */
 const LATELY = 4;
@@ -30,10 +30,10 @@ export function createSoftener(width: number, height: number) {
      * `times` is how many times as large as wanted the encoder's work was, `room` how many times as large all that is to come
      * may be.
      */
-    watch(times: number, room = Number.POSITIVE_INFINITY): void {
+    watch(times: number, room = TOO_MUCH): void {
       mean += (times - mean) / LATELY;
       const isScarce = room < SCARCE;
-      const isTooMuch = isScarce ? times > room : Math.min(times, mean) > TOO_MUCH;
+      const isTooMuch = isScarce ? times > room : Math.min(times, mean) > Math.max(TOO_MUCH, Math.sqrt(room));
       const before = earlier;
       earlier = relief;
       // Motion takes little less when it is soft. Relief that was too much goes again, but without enough the sending ends.
