@@ -104,8 +104,7 @@ browserTest(
     const button = await middleOf(phone);
     const recording = anna.getByRole('timer', { name: /^Идёт запись: 00:0[1-9]$/ });
 
-    await finger.press(button);
-    await finger.lift();
+    await finger.tap(button);
     await finger.press(button);
     await recording.waitFor();
     await finger.move({ x: button.x - 90, y: button.y });
