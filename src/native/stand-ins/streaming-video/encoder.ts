@@ -34,6 +34,8 @@ const LOWEST_VIDEO_RATE = 64_000;
 const SPARE_BYTES = 4_194_304;
 /** A fragment is seen to be noisy once it is whole, and by then the encoder has begun with the next. */
 const SOFTENED_AFTER_MS = 1500;
+/** So many fragments of the room stay in hand: near its end a film can't make up for a large one. */
+const IN_HAND = 2;
 /** A source of so many times our rate may hold noise that no encoder gets down to it. */
 const SUSPICIOUS = 8;
 const REHEARSAL_SECONDS = 0.5;
@@ -78,7 +80,7 @@ export async function openEncoder(url: string, options: ProducerOptions): Promis
           onMdat({ length }) {
             room -= length;
             fragmentsLeft = Math.max(0, fragmentsLeft - 1);
-            softener.watch(length / fragmentBytes, room / (fragmentsLeft * fragmentBytes));
+            softener.watch(length / fragmentBytes, (room / fragmentBytes - IN_HAND) / fragmentsLeft);
           },
         }),
         target: new AppendOnlyStreamTarget(new WritableStream({ write: cutter.write, close: cutter.end })),
