@@ -221,6 +221,13 @@ describe('an invitation link', () => {
     for (const link of [invitation, second]) expect(await enroll(guest, link, anna)).toMatchObject(refusal);
   });
 
+  it('lets nobody in for whom no device can seal anything', async () => {
+    const anna = await person('anna');
+    const guest = Object.assign(new TestPerson('guest', server), { key: '01'.padEnd(64, '0') });
+    const invitation = (await anna.post('/api/invitations', { mode: 'vps-relay' })).body;
+    expect((await enroll(guest, invitation, anna)).status).toBe(400);
+  });
+
   it('of the operator binds one key, which nobody else can take', async () => {
     const [first, second] = [new TestPerson('first', server), new TestPerson('second', server)];
     const register = (guest: TestPerson, publicKey = guest.key) =>

@@ -3,6 +3,7 @@ import { readKey } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { digest, randomHex } from '../ground/secret';
 import type { Server } from '../ground/server';
+import { requireSealable } from './sealed-box';
 
 /** Everybody who has a token. Most have a login too; who joined by a link may have none. */
 export type Person = {
@@ -68,6 +69,7 @@ export function admit(server: Server, key: string, token: string): void {
   if (known || personByKey(server, key)) {
     throw new Refusal(409, 'Этот профиль уже подключён с другим доступом. Войдите в аккаунт.');
   }
+  requireSealable(key);
   server
     .sql('INSERT INTO people (key, account_id, token_hash) VALUES (?, ?, ?)')
     .run(key, randomHex(32), digest(token));

@@ -8,6 +8,11 @@ export function boxCipher(secretKey: Uint8Array, publicKey: string, nonce: Uint8
   return xsalsa20poly1305(boxKey(secretKey, publicKey), nonce);
 }
 
+/** Refuses a key for which no device can seal anything: whoever sends to several people at once would reach none of them. */
+export function requireSealable(publicKey: string): void {
+  boxKey(x25519.utils.randomSecretKey(), publicKey);
+}
+
 function boxKey(secretKey: Uint8Array, publicKey: string): Uint8Array {
   try {
     return boxKeyOf(x25519.getSharedSecret(secretKey, Buffer.from(publicKey, 'hex')));

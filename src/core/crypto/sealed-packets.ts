@@ -126,6 +126,11 @@ export function openBox(box: SealedBox, identity: Identity, peer: string): strin
   return decodeUtf8(clear);
 }
 
+/** Fails for a key for which nothing can be sealed: whatever goes to all contacts would reach none of them. */
+export function requireSealable(identity: Identity, publicKey: string): void {
+  sharedKey(identity, publicKey);
+}
+
 const MOST_SHARED_KEYS = 1024;
 
 /** Deriving a key costs as much as sealing 40 KB. They go with the identity object they were derived for. */

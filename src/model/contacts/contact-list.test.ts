@@ -145,6 +145,11 @@ test('a shared contact is added once, and only while the caller wants it', async
   await expect(saveSharedContact(person('c', { pairEpoch: epoch }))).rejects.toThrow('Обновите список контактов');
 });
 
+test('nobody becomes a contact for whom nothing can be sealed: a status is sealed for all of them', async () => {
+  const contact = person('a', { publicKey: '01'.padEnd(64, '0') });
+  for (const save of [saveContact, saveSharedContact]) await expect(save(contact)).rejects.toThrow('Ключ собеседника');
+});
+
 test('a favourite that is one already costs no write; a contact that is gone fails', async () => {
   await storeContacts(me, [person('a')]);
   let signals = 0;

@@ -5,6 +5,7 @@ import { decryptLocal, encryptLocalSerialized } from '@/core/crypto/local-sealin
 import { getIdentity, random } from '@/core/crypto/profile/native-profile';
 import { createProfileReadCache, type ProfileReadCache } from '@/core/crypto/profile/profile-read-cache';
 import { contactsKey } from '@/core/crypto/profile/stored-keys';
+import { requireSealable } from '@/core/crypto/sealed-packets';
 import { isMode } from '@/core/formats/connection-mode';
 import { plainName } from '@/core/formats/plain-name';
 import { t } from '@/core/i18n/language';
@@ -155,6 +156,7 @@ export function saveContact(contact: Contact): Promise<void> {
       throw new Error(INVALID_CONTACT);
     }
     const identity = await getIdentity();
+    requireSealable(identity, publicKey);
     // Until the server was asked once, the state is only stored: without it nobody could be renamed offline.
     await loadPairState(identity.publicKey, publicKey);
     await changeContacts(identity, contacts => {
@@ -182,6 +184,7 @@ export function saveSharedContact(
     if (!isWanted()) return 'cancelled';
     const owner = identity.publicKey;
     if (publicKey === owner) return 'self';
+    requireSealable(identity, publicKey);
     // Fails while the device holds another profile's list: a new one must not hide it.
     await listContacts();
 
