@@ -96,6 +96,14 @@ describe('contact codes', () => {
     expect(await claim(egor, taken.code)).toBe(409);
   });
 
+  it('bring nobody whose name can’t be seen: no device takes such a contact', async () => {
+    const [dina, zoya] = await Promise.all([person('dina'), person('zoya')]);
+    const { code } = (await dina.post('/api/contact-codes/create', { id: randomHex(32), name: 'Дина' })).body;
+    // Contacts have 40 signs of a name.
+    const name = `${'\u3164'.repeat(40)}Zoya`;
+    expect((await zoya.post('/api/contact-codes/claim', { code, name })).status).toBe(400);
+  });
+
   it('never stand for somebody else later', async () => {
     const [dina, zoya] = await Promise.all([person('dina'), person('zoya')]);
     const request = { id: randomHex(32), name: 'Дина', automatic: true };

@@ -83,17 +83,19 @@ export function readQueryIntegers(text: string | null, highest: number, most: nu
  */
 export function readContactName(value: unknown): string {
   const name = readText(value, 1, 200).trim();
-  if (name === '' || plainName(name) !== name || /[\u0000-\u001f\u007f]/.test(name)) throw invalid();
-  return cutContactName(name);
+  const shown = cutContactName(name);
+  if (shown === '' || plainName(name) !== name || /[\u0000-\u001f\u007f]/.test(name)) throw invalid();
+  return shown;
 }
 
+/** The empty text when nobody could see what fits. */
 export function cutContactName(name: string): string {
   let fitting = '';
   for (const character of name) {
     if (fitting.length + character.length > 40) break;
     fitting += character;
   }
-  return fitting.trim();
+  return plainName(fitting);
 }
 
 /** A sealed box as bytes: stored, it takes half the room of its hex text. */
