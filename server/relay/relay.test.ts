@@ -14,6 +14,7 @@ import {
   REQUEST,
   readAddress,
   readMessage,
+  shorts,
   writeAddress,
   writeMessage,
 } from './turn-messages';
@@ -50,8 +51,8 @@ async function openDevice(changes: { username?: string; credential?: string } = 
   const socket = await openSocket();
   const heard: Message[] = [];
   socket.on('message', bytes => {
-    const message = readMessage(bytes)!;
-    if (message.type === INDICATION.data) heard.push(message);
+    const message = readMessage(bytes);
+    if (message?.type === INDICATION.data) heard.push(message);
   });
   const send = (bytes: Buffer) => socket.send(bytes, port, '127.0.0.1');
   const ask = async (bytes: Buffer): Promise<Message> => {
@@ -70,6 +71,8 @@ async function openDevice(changes: { username?: string; credential?: string } = 
     );
   return {
     heard,
+    /** The next packet, as it came. */
+    next: async (): Promise<Buffer> => (await once(socket, 'message'))[0],
     ask,
     sign,
     allocate: () => ask(sign(REQUEST.allocate)),
@@ -84,6 +87,9 @@ async function openDevice(changes: { username?: string; credential?: string } = 
   };
 }
 
+const placeOf = async (device: Awaited<ReturnType<typeof openDevice>>) =>
+  readAddress((await device.allocate()).get(ATTRIBUTE.relayedAddress))!;
+
 const codeOf = (message: Message) => {
   const code = message.get(ATTRIBUTE.errorCode);
   return code && code[2]! * 100 + code[3]!;
@@ -91,7 +97,6 @@ const codeOf = (message: Message) => {
 
 it('joins two devices that want to hear each other, and reaches nothing else', async () => {
   const [one, other] = [await openDevice(), await openDevice()];
-  const placeOf = async (device: typeof one) => readAddress((await device.allocate()).get(ATTRIBUTE.relayedAddress))!;
   const [ofOne, ofOther] = [await placeOf(one), await placeOf(other)];
   one.say(ofOther, 'too early');
   await other.permit(ofOne);
@@ -109,6 +114,29 @@ it('joins two devices that want to hear each other, and reaches nothing else', a
   one.say(ofOther, 'still there');
   await expect.poll(() => other.heard.length).toBe(2);
   expect(reached).toBe(0);
+});
+
+it('tells a device who speaks by the short names that it has given, each of which stands for one', async () => {
+  const [one, other, listener] = [await openDevice(), await openDevice(), await openDevice()];
+  const [ofOne, ofOther, ofListener] = [await placeOf(one), await placeOf(other), await placeOf(listener)];
+  const name = (peer: Address) =>
+    listener.ask(
+      listener.sign(REQUEST.channelBind, [
+        [ATTRIBUTE.channelNumber, shorts(0x4000, 0)],
+        [ATTRIBUTE.peerAddress, writeAddress(peer)],
+      ]),
+    );
+  const hear = async (device: typeof one) => {
+    const next = listener.next();
+    device.say(ofListener, 'hello');
+    return next;
+  };
+  const named = Buffer.concat([shorts(0x4000, 5), Buffer.from('hello')]);
+  await name(ofOne);
+  expect(await hear(one)).toEqual(named);
+  await name(ofOther);
+  expect(await hear(other)).toEqual(named);
+  expect(readAddress(readMessage(await hear(one))!.get(ATTRIBUTE.peerAddress))).toEqual(ofOne);
 });
 
 it('serves those alone whom the server has let in, for a while', async () => {

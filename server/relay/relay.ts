@@ -56,8 +56,9 @@ type Allocation = {
   readonly owner: string;
   readonly userName: string;
   readonly key: Buffer;
-  /** The short names that the client has given to others. */
+  /** The short names that the client has given to others, and by the ports of those. It may give thousands. */
   readonly channels: Map<number, Address>;
+  readonly channelOf: Map<number, number>;
   /** Whether it wants to hear of others here. */
   isOpen: boolean;
   until: number;
@@ -113,7 +114,8 @@ export function serveRelay(socket: Socket, { access, now }: Options): void {
     let port: number;
     do port = randomInt(FIRST_PORT, LAST_PORT + 1);
     while (byPort.has(port));
-    const allocation = { client, port, owner, userName, key, channels: new Map(), isOpen: false, until: 0 };
+    const names = { channels: new Map(), channelOf: new Map() };
+    const allocation = { client, port, owner, userName, key, ...names, isOpen: false, until: 0 };
     byClient.set(nameOf(client), allocation);
     byPort.set(port, allocation);
     return allocation;
@@ -122,7 +124,7 @@ export function serveRelay(socket: Socket, { access, now }: Options): void {
   function pass(from: Allocation | undefined, to: Address | undefined, data: Buffer | undefined): void {
     const target = to?.address === RELAYED_HOST ? byPort.get(to.port) : undefined;
     if (!from || !data || !target?.isOpen || target.until <= now()) return;
-    const [channel] = [...target.channels].find(([, { port }]) => port === from.port) ?? [];
+    const channel = target.channelOf.get(from.port);
     const sender = writeAddress({ address: RELAYED_HOST, port: from.port });
     const message =
       channel === undefined
@@ -154,7 +156,10 @@ export function serveRelay(socket: Socket, { access, now }: Options): void {
         const channel = message.get(ATTRIBUTE.channelNumber);
         const number = channel?.length === 4 ? channel.readUInt16BE(0) : 0;
         if (!peer || number < 0x4000 || number > 0x7ffe) return 400;
-        if (peer.address === RELAYED_HOST) held.channels.set(number, peer);
+        if (peer.address !== RELAYED_HOST) break;
+        held.channelOf.delete(held.channels.get(number)?.port ?? 0);
+        held.channels.set(number, peer);
+        held.channelOf.set(peer.port, number);
       }
     }
     if (!peer) return 400;
