@@ -37,6 +37,17 @@ const keysIn = (group: { members: { publicKey: string }[] }) => group.members.ma
 const history = async (person: TestPerson, id: string, more = '') =>
   (await person.get(`/api/groups/history?groupId=${id}&limit=50&deletionAfter=0${more}`)).body;
 
+/** People who need no address of their own: a link lets each of them in. */
+async function guestsOf(host: TestPerson, count: number): Promise<TestPerson[]> {
+  const guests = Array.from({ length: count }, () => new TestPerson('guest', server));
+  for (const guest of guests) {
+    const { key: publicKey, token } = guest;
+    const { token: enrollment } = (await host.post('/api/invitations', { mode: 'vps-relay' })).body;
+    await guest.post('/api/enroll', { publicKey, token, enrollment });
+  }
+  return guests;
+}
+
 it('people join a group by their own decision, and whoever asked them learns of it', async () => {
   const groupId = randomHex(32);
   const create = {
@@ -409,11 +420,8 @@ it('what one person makes fills neither the screen nor the lists of others', asy
 it('the photos of strangers, whom a contact brings along to ever more cards, do not fill a phone', async () => {
   const photo = `data:image/jpeg;base64,/9j/wAARCAAQABADAREAAhEBAxEB${'A'.repeat(89_900)}`;
   await anna.post('/api/groups/profile', { name: 'Anna', revision: 1, photo });
-  const strangers = Array.from({ length: 40 }, () => new TestPerson('stranger', server));
+  const strangers = await guestsOf(anna, 40);
   for (const stranger of strangers) {
-    const { key: publicKey, token } = stranger;
-    const { token: enrollment } = (await anna.post('/api/invitations', { mode: 'vps-relay' })).body;
-    await stranger.post('/api/enroll', { publicKey, token, enrollment });
     await stranger.post('/api/groups/profile', { name: 'Stranger', revision: 1, photo });
   }
   const friends = await newGroup(anna, [boris]);
@@ -532,6 +540,14 @@ it('members see each other and the pictures of the group, and nobody else does',
   }
   await changeGroup(vera, groupId, 'leave');
   expect(await complain({ id: randomHex(32) })).toMatchObject({ duplicate: false });
+});
+
+it('nobody gets hundreds of contacts by a group into which one member brings ever more guests', async () => {
+  const guests = await guestsOf(anna, 60);
+  const groupId = await newGroup(anna, [vera, ...guests]);
+  const place = { groupId, publicKey: vera.key };
+  const connected = await Promise.all(guests.map(guest => guest.post('/api/groups/contact', place)));
+  expect(connected.filter(({ status }) => status === 200)).toHaveLength(50);
 });
 
 it('goes on with the folder of a server that held no places for those who are invited', async () => {

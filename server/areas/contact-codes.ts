@@ -12,6 +12,8 @@ const DAY_MS = 86_400_000;
 const CODE_MS = 7 * DAY_MS;
 /** How long somebody who has accepted waits for the issuer. */
 const DECISION_MS = 30 * DAY_MS;
+/** So many on a day become contacts of somebody who isn't asked: two hundred more, and the copy of an account is full. */
+const MOST_UNASKED = 50;
 const ALPHABET = '0123456789ABCDEFGHJKMNPQRSTVWXYZ';
 
 type State = 'ready' | 'claimed' | 'accepted' | 'declined' | 'expired';
@@ -194,6 +196,7 @@ export function connectDirectly(server: Server, peer: string, caller: string): C
          ((issuer = ? AND claimer = ?) OR (issuer = ? AND claimer = ?)) LIMIT 1`,
     ).get(epoch, peer, caller, caller, peer);
   if (!find()) {
+    server.tries.spend(`contacts for ${peer}`, MOST_UNASKED, DAY_MS);
     sql(
       `INSERT INTO contact_codes (id, issuer, issuer_name, automatic, state, claimer, claimer_name, epoch)
        VALUES (?, ?, ?, 1, 'accepted', ?, ?, ?)`,
