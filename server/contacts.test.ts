@@ -214,7 +214,7 @@ describe('an invitation link', () => {
     // Whoever sent it may look only after the link has run out for everybody else.
     time += 8 * 86_400_000;
     vi.advanceTimersByTime(10_000);
-    expect(await status()).toEqual({ receipt: 'ab'.repeat(60) });
+    expect(await status()).toEqual({ guest: guest.key, receipt: 'ab'.repeat(60) });
 
     // While it lasts, such a pair isn't listed: the devices would purge it for its epoch.
     expect(await removals(anna)).toEqual([]);

@@ -52,11 +52,12 @@ export const invitations: Area = {
         }),
 
         'GET /api/invitations': forPeople(({ query }, caller) => {
-          const row = sql<{ receipt: string | null }>(
-            'SELECT receipt FROM invitations WHERE id = ? AND issuer = ?',
+          const row = sql<{ guest: string | null; receipt: string | null }>(
+            'SELECT guest, receipt FROM invitations WHERE id = ? AND issuer = ?',
           ).get(readHex(query.get('id'), 64), caller.key);
           if (!row) throw new Refusal(404, 'Приглашение больше не действует.');
-          return row.receipt === null ? {} : { receipt: row.receipt };
+          const { guest, receipt } = row;
+          return { ...(guest !== null && { guest }), ...(receipt !== null && { receipt }) };
         }),
 
         'POST /api/register': forAnyone(request => {

@@ -71,6 +71,30 @@ test('whoever follows the link is named to its sender, and knows them; nobody el
   client.close();
 });
 
+test.each([
+  ['says nothing', () => undefined],
+  ['names somebody else', sealPairing],
+])('a stranger who has followed the link and %s is no contact that nobody sees', async (_, seal) => {
+  const url = nativeServerOrigin();
+  await register(server);
+  const sent = await linkInvitation(url, 'Анна');
+  const annasPhone = await takePhone();
+  await register(server);
+  const { publicKey } = await getIdentity();
+  const { access, pairing } = parseInvitation(sent.code);
+  const named = { publicKey: 'a'.repeat(64), name: 'Борис', mode: 'vps-relay', invitationId: sent.id } as const;
+  const stranger = await accessClient(url, 'vps-relay');
+  await stranger.enroll(publicKey, access!.enrollment!, 'Ева', undefined, seal(named, pairing!.key, randomBytes));
+  stranger.close();
+
+  await takePhone(annasPhone);
+  const anna = await accessClient(url, 'vps-relay');
+  expect(await joinedByLink(async () => anna, undefined)).toBeUndefined();
+  expect(await anna.contactRemovals()).toMatchObject({ items: [{ peer: publicKey, active: false }] });
+  expect(await pendingLinkInvitation()).toBeUndefined();
+  anna.close();
+});
+
 test('whoever is a contact by a code already can follow a link of the same person, too', async () => {
   const url = nativeServerOrigin();
   await register(server);

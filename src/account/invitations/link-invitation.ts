@@ -1,4 +1,4 @@
-import { isHex, isRecord, isTime, LATEST_TIME } from '@/basics/record-checks';
+import { isHex, isIdentifier, isRecord, isTime, LATEST_TIME } from '@/basics/record-checks';
 import { sharedTime } from '@/basics/shared-time';
 import { wrongReply } from '@/basics/wrong-reply';
 import { hex } from '@/core/crypto/codecs';
@@ -12,7 +12,7 @@ import type { ServerAccess } from '@/net/api/access/server-access';
 import { isRefusal, statusOf } from '@/net/api/client/request-errors';
 import type { ServerClient } from '@/net/api/client/server-client';
 import { clearLaunch } from '../opening-link';
-import { openPairing, type PairingReceipt, sealPairing } from './pairing-receipt';
+import { FOREIGN_RECEIPT, openPairing, type PairingReceipt, sealPairing } from './pairing-receipt';
 
 const MODE = 'vps-relay';
 const LONGEST_NAME = 40;
@@ -43,7 +43,10 @@ export function forgetLinkInvitation(): Promise<unknown> {
  * Whoever has joined by the link is a stranger, who mustn't see when the user is there, nor write or call. Somebody who is a
  * contact in another way stays one.
  */
-export async function refuseLinked({ url }: PendingLinkInvitation, { publicKey }: PairingReceipt): Promise<void> {
+export async function refuseLinked(
+  { url }: PendingLinkInvitation,
+  { publicKey }: Pick<PairingReceipt, 'publicKey'>,
+): Promise<void> {
   if (!(await listContacts()).some(contact => contact.publicKey === publicKey)) {
     const client = await accessClient(url, MODE);
     await client.removeContact(publicKey, hex(random(16))).finally(() => client.close());
@@ -72,10 +75,21 @@ export async function linkInvitation(url: string, displayName: string): Promise<
 
 async function askWhoJoined(
   client: ServerClient,
-  { id, pairingKey }: PendingLinkInvitation,
+  invitation: PendingLinkInvitation,
 ): Promise<PairingReceipt | undefined> {
+  const { id, pairingKey } = invitation;
   const status = await client.invitationStatus(id);
-  return isRecord(status) && status.receipt ? openPairing(status.receipt, pairingKey, id, MODE) : undefined;
+  const { guest, receipt } = isRecord(status) ? status : {};
+  try {
+    const peer = receipt ? openPairing(receipt, pairingKey, id, MODE) : undefined;
+    // Earlier servers don't say whom they have let in.
+    if (guest === undefined || guest === peer?.publicKey) return peer;
+    throw new Error(FOREIGN_RECEIPT);
+  } catch (failure) {
+    // Whoever doesn't name themselves would see when the user is there, and nobody could refuse them.
+    if (isIdentifier(guest, 64)) await refuseLinked(invitation, { publicKey: guest });
+    throw failure;
+  }
 }
 
 /**

@@ -8,6 +8,7 @@ import { secretBox } from '@/platform/secret-box';
 /** Who has joined by an invitation link. The server passes it on and can't read it: the key is in the link alone. */
 export type PairingReceipt = { publicKey: string; name: string; mode: 'vps-relay'; invitationId: string };
 
+export const FOREIGN_RECEIPT = 'Ответ не соответствует этому приглашению.';
 const NONCE_DIGITS = 48;
 
 /** The nonce and the sealed JSON as one text in hex. */
@@ -34,7 +35,7 @@ export function openPairing(
     receipt.mode !== mode ||
     !isPersonName(receipt.name)
   ) {
-    throw new Error('Ответ не соответствует этому приглашению.');
+    throw new Error(FOREIGN_RECEIPT);
   }
   return {
     publicKey: validatePublicKey(receipt.publicKey as string),
