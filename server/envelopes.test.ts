@@ -173,6 +173,18 @@ describe('the event stream', () => {
     socket.close();
   });
 
+  it('tells nothing of whom one has blocked: each word would make the phone look for news', async () => {
+    const letter = { owner: anna.key, id: randomHex(32), peer: boris.key, pairEpoch: epoch };
+    await anna.post('/api/social/session/create', letter);
+    await boris.post('/api/blocks', { peer: anna.key, blocked: true });
+    const { socket, heard } = await open(boris);
+    await anna.post('/api/blocks', { peer: boris.key, blocked: false });
+    await anna.post('/api/social/session/hide', letter);
+    await new Promise(resolve => setTimeout(resolve, 200));
+    expect(heard).toEqual([{ type: 'ready', protocol: 1 }]);
+    socket.close();
+  });
+
   it('ends with the token, and an old ticket opens nothing', async () => {
     const { ended } = await open(boris);
     const { ticket } = (await anna.post('/api/events/ticket', {})).body;

@@ -92,7 +92,7 @@ export const contacts: Area = {
           }
           const peers = blockedBy(caller.key);
           if (peers.length > MOST_BLOCKED) throw new Refusal(409, 'Слишком много заблокированных контактов.');
-          server.events.changed([caller.key, peer], 'personal');
+          server.events.changed([caller.key], 'personal');
           return { peers };
         }),
       },

@@ -96,7 +96,10 @@ export function changeLetter(server: Server, letter: Letter, changes: Partial<Le
   server
     .sql(`INSERT OR REPLACE INTO letters (${columns}) VALUES (${columns.map(column => `@${column}`)})`)
     .run(changed);
-  server.events.changed([letter.owner, letter.recipient], 'social');
+  const { owner, recipient } = letter;
+  // Whomever somebody has blocked can't keep their phone busy.
+  const isListening = (person: string) => !hasBlocked(server, person, person === owner ? recipient : owner);
+  server.events.changed([owner, recipient].filter(isListening), 'social');
   return changed;
 }
 
