@@ -1,4 +1,5 @@
-import { type PictureHeader, pictureHeaderOf } from '@/basics/picture-header';
+import { isAnimated } from '@/basics/animation';
+import { pictureHeaderOf } from '@/basics/picture-header';
 import { isTextWithin } from '@/basics/record-checks';
 import { plainName } from './plain-name';
 
@@ -23,22 +24,19 @@ export function isPublishedPhoto(value: unknown): value is string {
 
 /**
  * Whether a data URL of others can be drawn. A browser goes by the bytes, whatever the address calls them, and knows more
- * kinds than we do: of what isn't one of ours nobody can say how large it gets.
+ * kinds than we do: of what isn't one of ours nobody can say how large it gets. An animation of a few bytes for each large
+ * picture would keep a device busy for as long as it is seen.
  */
 export function isModestPicture(picture: string): boolean {
-  const header = headerOf(picture);
-  return header !== null && header.width * header.height <= MOST_PICTURE_POINTS;
-}
-
-function headerOf(picture: string): PictureHeader | null {
   try {
     const letters = atob(picture.slice(picture.indexOf(',') + 1));
     // `Uint8Array.from` takes many times as long, and a list of groups brings a photo of each member.
     const bytes = new Uint8Array(letters.length);
     for (let at = 0; at < letters.length; at++) bytes[at] = letters.charCodeAt(at);
-    return pictureHeaderOf(bytes);
+    const header = pictureHeaderOf(bytes);
+    return header !== null && header.width * header.height <= MOST_PICTURE_POINTS && !isAnimated(bytes, header.mime);
   } catch {
-    return null;
+    return false;
   }
 }
 

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import { Defs, LinearGradient, Rect, Stop, Svg } from 'react-native-svg';
+import { isAnimated } from '@/basics/animation';
 import { encodeBase64 } from '@/basics/base64';
 import { pictureHeaderOf } from '@/basics/picture-header';
 import { t } from '@/core/i18n/language';
@@ -62,7 +63,7 @@ function useReceivedCover(peer: string): string | undefined {
     if (!wanted?.attachment || !conversation || revision === undefined) return;
     const { bytes } = await conversation.attachmentData(wanted);
     const header = pictureHeaderOf(bytes);
-    if (!header || header.width * header.height > MOST_PIXELS || !isWanted()) return;
+    if (!header || header.width * header.height > MOST_PIXELS || isAnimated(bytes, header.mime) || !isWanted()) return;
     setLoaded({ revision, image: `data:${header.mime};base64,${encodeBase64(bytes)}` });
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: all that makes it another picture
