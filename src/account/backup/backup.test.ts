@@ -1,9 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
 import { copyOfDevice, device, resetDevice, withFailingWrite } from '@/core/crypto/profile/device.fixture';
 import { nativeProfile } from '@/core/crypto/profile/native-profile';
+import { lettersKey } from '@/core/crypto/profile/stored-keys';
 import { applyLanguage } from '@/core/i18n/language';
 import { attachmentBlobs, voiceBlobs } from '@/core/storage/media/blob-store';
 import { draftStores } from '@/model/letters/drafts/draft-stores';
+import { saveSocialLetter } from '@/model/letters/letter-store';
 import {
   loadLocalChatMediaV2,
   loadLocalChatMessages,
@@ -79,6 +81,17 @@ test('files that are gone hold up no backup: it says from which chats they are m
   const marked = [`me:${hexOf(2, 32)}`, `me:${hexOf(3, 32)}`, `peer:${hexOf(1, 32)}`];
   for (const message of marked)
     expect(device.disk.has(`roda.media-removed.v1:${publicKey}:${friend}:${message}`)).toBe(true);
+});
+
+test('a contact who sends two recordings under one id, in a letter and in the chat, holds up no backup', async () => {
+  const identity = await fillPhone();
+  const voice = { mime: 'audio/webm', duration: 1, bytes: 9 } as const;
+  const letter = { title: 'Listen', text: '', mode: 'support', time: 1, status: 'delivered', voice } as const;
+  await saveSocialLetter(identity, { id: hexOf(1, 32), peer: hexOf(1), from: 'peer', ...letter });
+  const { uri } = await prepareSocialBackup(PASSWORD);
+  await newPhoneWith(await files.read(uri));
+  await restoreBackupFile(await inspectBackupFile(PICKED, PASSWORD));
+  expect(device.disk.has(lettersKey(identity.publicKey))).toBe(true);
 });
 
 async function savedProfile(sizes: Parameters<typeof fillPhone>[0] = {}): Promise<Uint8Array> {

@@ -87,8 +87,31 @@ export class MessageMedia {
   ): void {
     const { from, id, deleted, attachment, voice } = message;
     if (deleted) this.#drop(peer, message);
-    if (attachment) this.#files.set(attachmentPrefix(this.identity, peer, from, id), { meta: attachment, isKept });
-    if (voice) this.#voices.set(voiceKey(this.identity, peer, from, id), { meta: voice, isKept });
+    if (attachment) {
+      const prefix = attachmentPrefix(this.identity, peer, from, id);
+      this.#tell(this.#files, prefix, { meta: attachment, isKept }, ({ digest }) => digest);
+    }
+    if (voice) {
+      const key = voiceKey(this.identity, peer, from, id);
+      this.#tell(this.#voices, key, { meta: voice, isKept }, ({ mime, duration, bytes }) =>
+        [mime, duration, bytes].join(),
+      );
+    }
+  }
+
+  /**
+   * A letter and a message of one id share their file. Whoever has sent two must not hold up all backups to come: the one that is
+   * there goes along unchecked.
+   */
+  #tell<Meta>(
+    told: Map<string, ToldMedia<Meta>>,
+    key: string,
+    media: ToldMedia<Meta>,
+    contentOf: (meta: Meta) => string,
+  ): void {
+    const known = told.get(key);
+    if (known && contentOf(known.meta) !== contentOf(media.meta)) this.#gone.add(key);
+    told.set(key, media);
   }
 
   #takeGroupMessage(place: string, { author, id, deleted, attachment, voice }: GroupMessage): void {
