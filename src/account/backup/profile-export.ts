@@ -6,6 +6,7 @@ import { OUTGOING_KEY } from '@/core/storage/media/media-records';
 import { keyValueStore } from '@/platform/key-value-store';
 import { inspectOutgoingEnvelope } from '../profile-copy/outgoing-envelope';
 import { profileCopyAllowsKey, profileCopyPrefix } from '../profile-copy/profile-copy';
+import { withoutSpareMarks } from './spare-marks';
 import { storedValue } from './stored-value';
 
 /**
@@ -23,9 +24,10 @@ const firstKeys = ({ publicKey }: Identity) => [SETTINGS_KEY, serverAccessKey(pu
 export async function exportProfile(identity: Identity, voices: readonly string[]): Promise<ExportedProfile> {
   const first = firstKeys(identity);
   const apart = new Set([...first, ...voices]);
-  const stored = (await keyValueStore.getAllKeys()).filter(
+  const travelling = (await keyValueStore.getAllKeys()).filter(
     key => !apart.has(key) && profileCopyAllowsKey(key, identity.publicKey),
   );
+  const stored = await withoutSpareMarks(travelling, identity);
   const { publicKey, secretKey, historyKey } = identity;
   const head = JSON.stringify({ v: 1, identity: { publicKey, secretKey, historyKey } }).slice(0, -1);
   const entries: string[] = [];
