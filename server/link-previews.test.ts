@@ -276,3 +276,19 @@ it('a page is fetched once for everybody, and a few at a time for each', async (
   pages.set('/0', html('<title>Cake</title>'));
   expect(await preview(at('/0'))).toMatchObject({ title: 'Cake' });
 });
+
+it('however many people ask for slow pages, the server keeps its memory', async () => {
+  const waiting: ServerResponse[] = [];
+  const limit = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(new AbortController().signal);
+  const people = await Promise.all(Array.from({ length: 26 }, (_, number) => registeredPerson(`p${number}`, server)));
+  const answers = people.flatMap((person, number) =>
+    [0, 1, 2, 3].map(page => {
+      pages.set(`/slow-${number}-${page}`, response => void waiting.push(response));
+      return person.post('/api/link-preview', { url: at(`/slow-${number}-${page}`) });
+    }),
+  );
+  await expect.poll(() => waiting.length).toBe(100);
+  for (const response of waiting) html('<title>Tea</title>')(response);
+  expect((await Promise.all(answers)).filter(({ status }) => status === 429)).toHaveLength(4);
+  limit.mockRestore();
+});

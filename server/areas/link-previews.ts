@@ -16,8 +16,10 @@ const MINUTE_MS = 60_000;
 /** A page that had nothing to show may only have been busy. */
 const KEPT_MS = { found: 60 * MINUTE_MS, nothing: MINUTE_MS };
 const MOST_KEPT = 100;
-/** Pages that are fetched for one person at a time, and within a minute. */
-const MOST_AT_ONCE = 4;
+/** Pages that are fetched at a time: each may take a megabyte of memory for seconds. */
+const MOST_AT_ONCE = 100;
+/** For one person at a time, and within a minute. */
+const MOST_FOR_ONE = 4;
 const MOST_IN_A_MINUTE = 60;
 /** With it, a data URL has the 700,000 characters that clients take. */
 const LONGEST_PICTURE = 524_900;
@@ -59,7 +61,8 @@ export const linkPreviews: Area = {
               if ((kept.get(address)?.until ?? 0) > server.now()) return;
               await fetchOnce(address, async () => {
                 const { key } = requireCaller(caller);
-                if (waiting.filter(person => person === key).length >= MOST_AT_ONCE) throw new Refusal(429, TOO_MANY);
+                const own = waiting.filter(person => person === key);
+                if (own.length >= MOST_FOR_ONE || waiting.length >= MOST_AT_ONCE) throw new Refusal(429, TOO_MANY);
                 server.tries.spend(`pages for ${key}`, MOST_IN_A_MINUTE, MINUTE_MS);
                 waiting.push(key);
                 // Whatever went wrong, there is nothing to show; and nobody is to read the address in a log.
