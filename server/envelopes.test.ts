@@ -242,6 +242,16 @@ describe('presence', () => {
     expect(last).not.toHaveProperty('next');
   });
 
+  it('asks for a very long list again where many devices have one', async () => {
+    const peers = Array.from({ length: 8192 }, () => ({ publicKey: randomHex(64) }));
+    const instances = ['phone', 'tablet', 'laptop'];
+    const ask = async (instance: string, list: object) => (await report(anna, { instance, ...list })).status;
+    const { audienceVersion } = (await report(anna, { peers })).body;
+    for (const instance of instances) expect(await ask(instance, { peers })).toBe(200);
+    const again = instances.map(instance => ask(instance, { peers: undefined, audienceVersion }));
+    expect(await Promise.all(again)).toEqual([409, 200, 200]);
+  });
+
   it('shows who is writing for four seconds, in the order of the signals', async () => {
     const write = (seq: number, active: boolean) =>
       anna.post('/api/typing', { peer: boris.key, instance: 'screen-1', seq, active });

@@ -5,6 +5,8 @@ const LEASE_MS = 20_000;
 const REMEMBERED_MS = 300_000;
 /** Running clients of one person that are remembered. */
 const MOST_INSTANCES = 32;
+/** Whose presence all of them follow, together: each list may have 8192 people, and the memory is for everybody. */
+const MOST_FOLLOWED = 16_384;
 /** How exactly the last sight of a person is stored. */
 const SIGHT_MS = 60_000;
 
@@ -52,6 +54,12 @@ export function createInstances({ sql, now }: Pick<Server, 'sql' | 'now'>): Inst
       own.delete(instance);
       own.set(instance, { ...report, until: now() + LEASE_MS });
       if (own.size > MOST_INSTANCES) own.delete(own.keys().next().value!);
+      let followed = 0;
+      for (const [name, held] of [...own].reverse()) {
+        followed += held.audience.peers.length;
+        // The client sends its list anew.
+        if (followed > MOST_FOLLOWED) own.set(name, { ...held, audience: { version: '', peers: [] } });
+      }
       if (report.visible) noteSight(person);
     },
     find: (person, instance) => people.get(person)?.get(instance),
