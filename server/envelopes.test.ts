@@ -185,6 +185,19 @@ describe('the event stream', () => {
     socket.close();
   });
 
+  it('tells once of an answer to a code, however often it is given', async () => {
+    const id = randomHex(32);
+    const { code } = (await anna.post('/api/contact-codes/create', { id, name: 'Анна' })).body;
+    const decline = () => anna.post('/api/contact-codes/decide', { id, accept: false });
+    await boris.post('/api/contact-codes/claim', { code, name: 'Борис' });
+    await decline();
+    const { socket, heard } = await open(boris);
+    await decline();
+    await new Promise(resolve => setTimeout(resolve, 200));
+    expect(heard).toEqual([{ type: 'ready', protocol: 1 }]);
+    socket.close();
+  });
+
   it('ends with the token, and an old ticket opens nothing', async () => {
     const { ended } = await open(boris);
     const { ticket } = (await anna.post('/api/events/ticket', {})).body;

@@ -147,7 +147,10 @@ export const contactCodes: Area = {
           } else if (row.state !== 'accepted' || !isListed(server, row)) {
             throw usedCode();
           }
-          server.events.changed([caller.key, row.claimer ?? row.waiting ?? caller.key], 'personal');
+          // Told again and again, the other's phone would look for news without end.
+          if (row.state === 'ready' || row.state === 'claimed') {
+            server.events.changed([caller.key, row.claimer ?? row.waiting ?? caller.key], 'personal');
+          }
           const { peer } = itemFor(server, caller.key, findCode(server, row.id)!);
           return isAccepted && peer ? { peer } : {};
         }),
@@ -167,7 +170,7 @@ export const contactCodes: Area = {
               server.now() + DECISION_MS,
               row.id,
             );
-            server.events.changed([row.issuer, caller.key], 'personal');
+            if (row.waiting !== caller.key) server.events.changed([row.issuer, caller.key], 'personal');
           } else if (!isClaimedBy(server, caller.key, row)) {
             throw usedInvitation();
           }
