@@ -3,6 +3,7 @@ import { expect } from 'vitest';
 import { browserTest } from './browser-test';
 import { protectEntry, recognisePerson, unlockButton } from './entry-lock';
 import { openChat, openSettings } from './home-steps';
+import { showLettersAtHome } from './letter-steps';
 import { setHidden } from './notice-drawer';
 import { BARE_PAGE } from './page-modules';
 
@@ -99,6 +100,36 @@ browserTest(
     await page.waitForURL('about:blank');
   },
 );
+
+browserTest('“back” leads through the pages of a window, however quickly it is pressed', async ({ open }) => {
+  const page = await open('Anna', { account: true, contacts: ['Boris'], fill: showLettersAtHome });
+  const openMailbox = async () => {
+    await page.getByTestId('home-together-shortcut').click();
+    await page.getByRole('button', { name: 'Откроем вместе' }).click();
+    await page.getByTestId('together-mailbox').waitFor();
+  };
+  const entry = () => page.evaluate('navigation.currentEntry.key');
+  await openMailbox();
+  const first = await entry();
+  await page.goBack();
+  await page.getByRole('button', { name: 'Откроем вместе' }).waitFor();
+  // After another one, which nobody's touch has brought, Chromium's own button would leave the app.
+  await expect.poll(entry).toBe(first);
+  await page.goBack();
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+
+  await openMailbox();
+  const browser = await page.context().newCDPSession(page);
+  const { currentIndex, entries } = await browser.send('Page.getNavigationHistory');
+  const goTo = (index: number) => browser.send('Page.navigateToHistoryEntry', { entryId: entries[index]!.id });
+  await Promise.all([goTo(currentIndex - 1), goTo(currentIndex - 2)]);
+  await page.getByTestId('together-mailbox').waitFor({ state: 'detached' });
+  const home = page.getByRole('tab', { name: 'Настройки' });
+  await home
+    .or(page.getByRole('button', { name: 'Откроем вместе' }))
+    .first()
+    .waitFor();
+});
 
 browserTest('an invitation whose link is put into the address of the open page is there', async ({ open }) => {
   const page = await open('Anna', { account: true, contacts: ['Boris'] });
