@@ -307,7 +307,8 @@ it('lets in whom its operator names, and everybody once a mailbox sends the code
   const { port } = mailServer.address() as AddressInfo;
   const mail = mailThrough(() => openSocket(port, '127.0.0.1'));
   const shown: string[] = [];
-  const administrators: string[] = [];
+  // Whoever is named by their key registers like everybody else.
+  const administrators = [randomHex(64)];
   const settings = { administrators, mail, hasProxy: true, emailOnlyRecovery: true };
   const quiet = await startServer({ ...settings, log: line => shown.push(line) });
   const [dora, fedor] = [new TestPerson('dora', quiet), new TestPerson('fedor', quiet)];

@@ -57,7 +57,7 @@ try {
     ...(env.RIVU_SITE && { site: resolve(env.RIVU_SITE) }),
     ...(env.RIVU_SERVER_ID && { serverId: env.RIVU_SERVER_ID }),
     invites: listed(env.RIVU_INVITES),
-    dedicated: listed(env.RIVU_DEDICATED),
+    dedicated: listed(env.RIVU_DEDICATED?.toLowerCase()),
     administrators: listed(env.RIVU_ADMINISTRATORS?.toLowerCase()),
     region: env.RIVU_REGION === 'eea' ? 'eea' : 'ru',
     emailOnlyRecovery: env.RIVU_EMAIL_RECOVERY === '1',

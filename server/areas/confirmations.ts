@@ -1,3 +1,4 @@
+import { isHex } from '@/basics/record-checks';
 import { readId, readKey, readText } from '../ground/fields';
 import { Refusal } from '../ground/refusal';
 import { isSame, randomHex } from '../ground/secret';
@@ -66,7 +67,7 @@ export const confirmations: Area = {
           server.settings.emailOnlyRecovery &&
           body.language !== 'ru' &&
           !server.settings.administrators.some(
-            name => isFree(server, 'login', name) && awaitsAdministrator(server, name),
+            name => !isHex(name, 64) && isFree(server, 'login', name) && awaitsAdministrator(server, name),
           ),
         callVerification: { enabled: server.confirmation.confirmsCalls, countries: ['RU', 'KZ'] },
       })),
