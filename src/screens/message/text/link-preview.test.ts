@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { firstPreviewUrl, parseLinkPreview, siteOf } from './link-preview';
+import { firstPreviewUrl, parseLinkPreview } from './link-preview';
 import { createPreviewCache } from './preview-cache';
 
 afterEach(() => void vi.useRealTimers());
@@ -37,13 +37,6 @@ test.each([
   ['Была у врача.беременность подтвердилась, 90 руб.шт/день', undefined],
 ])('the server is asked for an address in “%s”, and never for words', (text, asked) => {
   expect(firstPreviewUrl(text)).toBe(asked);
-});
-
-test.each([
-  ['https://a.example/page', 'a.example'],
-  ['https://google.com.sign-in.and-confirm-your-account.b.example/', '….and-confirm-your-account.b.example'],
-])('a card says whose page %s is', (address, site) => {
-  expect(siteOf(address)).toBe(site);
 });
 
 test('one address is asked for once, and again when the answer is old', async () => {

@@ -13,22 +13,11 @@ export type LinkPreview = {
 };
 
 const LONGEST_IMAGE = 700_000;
-/** One line of a card, as a rule: more where letters are wide, as the end must never be cut off. */
-const LONGEST_SITE = 36;
 const IMAGE = /^data:image\/(?:png|jpeg|webp);base64,[a-z0-9+/]+=*$/i;
 
 /** Only the first address of a text gets a preview. The server is asked what stands there, and mustn't learn of mere words. */
 export function firstPreviewUrl(text: string): string | undefined {
   return webLinks(text).find(link => !maybeWords(link))?.url;
-}
-
-/**
- * Whose page it is. Only the end of a name tells that, as anybody can put "google.com" before their own: a long one loses its
- * beginning.
- */
-export function siteOf(url: string): string {
-  const { hostname } = new URL(url);
-  return hostname.length <= LONGEST_SITE ? hostname : `…${hostname.slice(1 - LONGEST_SITE)}`;
 }
 
 /** What the server found at `url`; null for an answer that is about something else, or says nothing. */

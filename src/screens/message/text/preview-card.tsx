@@ -6,7 +6,7 @@ import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { SectionText } from '@/ui/kit/text/section-text';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { chooseWebLink } from '../links/open-web-link';
-import { type LinkPreview, siteOf } from './link-preview';
+import type { LinkPreview } from './link-preview';
 import { useLinkPress } from './link-text';
 import { createPreviewCache } from './preview-cache';
 
@@ -35,11 +35,11 @@ export function MessageLinkPreview({ url }: { url: string }) {
 function PreviewCard({ preview: { url, title, description, image } }: { preview: LinkPreview }) {
   const press = useLinkPress();
   const [hasPicture, setHasPicture] = useState(!!image);
-  const site = siteOf(url);
+  const host = new URL(url).hostname;
   return (
     <Pressable
       {...linkProps(() => chooseWebLink(url))}
-      accessibilityLabel={title || site}
+      accessibilityLabel={title || host}
       onPressIn={press.begin}
       onLongPress={press.hold}
       onPress={event => press.tap(event, url)}
@@ -49,7 +49,7 @@ function PreviewCard({ preview: { url, title, description, image } }: { preview:
         <Image source={{ uri: image }} resizeMode="cover" onError={() => setHasPicture(false)} style={styles.picture} />
       )}
       <View style={styles.words}>
-        <SectionText style={{ fontSize: chatUiSize(12), color: colors.blue }}>{site}</SectionText>
+        <SectionText style={{ fontSize: chatUiSize(12), color: colors.blue }}>{host}</SectionText>
         {title !== '' && (
           <SectionText numberOfLines={2} style={[styles.title, { color: colors.ink }]}>
             {title}
