@@ -101,6 +101,19 @@ browserTest(
   },
 );
 
+browserTest(
+  'in a window that began with the app, one “back” is enough before the one that closes it',
+  async ({ open }) => {
+    const first = await open('Anna');
+    const [page] = await Promise.all([first.waitForEvent('popup'), first.evaluate("void open('/')")]);
+    await start(page).click();
+    await page.getByRole('button', { name: 'Назад' }).click();
+    await start(page).waitFor();
+    await page.goBack();
+    await expect.poll(() => page.evaluate('navigation.canGoBack')).toBe(false);
+  },
+);
+
 browserTest('“back” leads through the pages of a window, however quickly it is pressed', async ({ open }) => {
   const page = await open('Anna', { account: true, contacts: ['Boris'], fill: showLettersAtHome });
   const openMailbox = async () => {

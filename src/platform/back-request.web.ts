@@ -42,8 +42,12 @@ addEventListener('popstate', () => {
   // What is open gives way to a link as it does to "back".
   if (!isBack && !isLink) return;
   const taker = takers.at(-1);
-  // Entries stay when what is open closes by itself: to leave them then would break off a reload that has begun.
-  if (!taker) return isBack ? history.go(-place - 1) : undefined;
+  if (!taker) {
+    // Entries stay when what is open closes by itself: to leave them then would break off a reload that has begun. Where there
+    // is nothing before them, as in an installed app, the next "back" closes the window.
+    if (isBack) history.length > last + 1 ? history.go(-place - 1) : goTo(0);
+    return;
+  }
   taker.goBack();
   setTimeout(() => {
     // Whoever is still there could not go back, or has more pages.
