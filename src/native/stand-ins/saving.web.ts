@@ -25,7 +25,7 @@ function saveFromSheet(file: File): Promise<boolean> {
   );
 }
 
-export const savingStandIn: SavingModule = {
+export const savingStandIn = {
   openFile: (uri, mimeType) => shareSheet.shareFile(uri, { mimeType }),
   saveFile: save,
   saveGallery: save,
@@ -36,4 +36,4 @@ export const savingStandIn: SavingModule = {
     });
     await shareContents(await Promise.all(contents), title);
   },
-};
+} satisfies SavingModule;

@@ -3,9 +3,9 @@ import { quietly } from '@/basics/quietly';
 import { t } from '@/core/i18n/language';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import { type AnyMessage, keyInChat } from '@/model/messages/message-records';
-import { savingModule } from '@/native/saving';
 import { type MessageShare, prepareMessageShare, prepareMessagesShare } from '@/screens/actions/share/message-share';
 import { assertFileRelayLimit, canRelayFiles } from '@/screens/actions/share/relay-limit';
+import { chooseSaving } from '@/screens/media/resource/external-copy';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { usePassingText } from '@/ui/kit/notices/use-passing-text';
 import { copyChatFiles } from './copy-files';
@@ -91,13 +91,13 @@ export function useFileActions<Message extends AnyMessage>(keeper: FileKeeper<Me
     }
   };
   const save = async (files: readonly Message[]) => {
-    const folder = await savingModule().chooseFolder?.();
-    if (folder === null) return;
+    const saveCopy = await chooseSaving();
+    if (!saveCopy) return;
     let saved = 0;
     try {
       for (const file of files) {
         resolve(files);
-        const isSaved = await (await prepare(file)).save!(folder);
+        const isSaved = await (await prepare(file)).save!(saveCopy);
         scope.check();
         if (!isSaved) break;
         saved++;

@@ -4,10 +4,12 @@ import { applyLanguage, language } from '@/core/i18n/language';
 import { clearTemporaryCache, temporaryCacheSnapshot } from '@/core/storage/cache/temporary-cache';
 import { emptyDeviceBeforeEach, fileOf, id } from '@/core/storage/media/media-device.fixture';
 import type { ChatMessage } from '@/model/messages/message-records';
+import { provideNativeModule } from '@/native/find-module.memory';
 import { savingModule } from '@/native/saving';
 import { files } from '@/platform/files.memory';
 import { galleryPermission } from '@/platform/gallery-permission.memory';
 import { shareSheet } from '@/platform/share-sheet.memory';
+import { chooseSaving } from '@/screens/media/resource/external-copy';
 import { prepareMessageShare, prepareMessagesShare } from './message-share';
 
 emptyDeviceBeforeEach();
@@ -50,11 +52,10 @@ test.each(['for several files', 'for this one'])(
       await giveWay();
       expect(await files.read(uri)).toEqual(bytes);
     });
-    const saving = savingModule();
-    onTestFinished(() => void delete saving.chooseFolder);
-    saving.chooseFolder = async () => ({ add });
+    onTestFinished(() => provideNativeModule('ZidaZiver', null));
+    provideNativeModule('ZidaZiver', { chooseFolder: async () => ({ add }) });
     galleryPermission.willGrant = false;
-    const isSaved = share.save!(how === 'for this one' ? undefined : { add });
+    const isSaved = share.save!(how === 'for this one' ? undefined : (await chooseSaving())!);
     await vi.waitFor(() => expect(add).toHaveBeenCalledOnce());
     // Its chat is left meanwhile.
     share.dispose();

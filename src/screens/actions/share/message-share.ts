@@ -6,17 +6,15 @@ import { voiceFileName } from '@/core/storage/media/prepared-media-identity';
 import { withoutPacket } from '@/model/activities/packet-text';
 import type { ChatMessage } from '@/model/messages/message-records';
 import { savingModule } from '@/native/saving';
-import { askGalleryPermission } from '@/platform/gallery-permission';
-import type { SavedFolder } from '@/platform/saved-folder';
 import { shareSheet } from '@/platform/share-sheet';
-import { copyForExternalApp } from '@/screens/media/resource/external-copy';
+import { type CopySaving, chooseSaving, copyForExternalApp } from '@/screens/media/resource/external-copy';
 import { assertFileRelayLimit } from './relay-limit';
 
 /** What is ready for other apps. */
 export type MessageShare = {
   share(): Promise<void>;
-  /** For a file: false when the user gave up. */
-  save?(folder?: SavedFolder): Promise<boolean>;
+  /** For a file: false when the user gave up. `save`: how several are saved. */
+  save?(save?: CopySaving): Promise<boolean>;
   /** Deletes the copy, unless another app has got it. */
   dispose(): void;
   externalFile?: { uri: string; mime: string };
@@ -24,15 +22,13 @@ export type MessageShare = {
   handOff?(): void;
 };
 
-export const NO_GALLERY_ACCESS = 'Разрешите сохранение фото и видео в системных настройках.';
-
 /** `source`: the chat that the message is in. */
 export async function prepareMessageShare(
   source: MediaSource | undefined,
   message: ChatMessage,
 ): Promise<MessageShare> {
   const { text, attachment, voice } = message;
-  const file = attachment ?? (voice && { name: voiceFileName(voice.mime), mime: voice.mime, kind: 'file' });
+  const file = attachment ?? (voice && { name: voiceFileName(voice.mime), mime: voice.mime, kind: 'file' as const });
   if (!file) return { share: () => shareSheet.shareText(withoutPacket(text), t('Текст скопирован')), dispose() {} };
   if (!(await shareSheet.available())) throw new Error('Меню отправки недоступно на этом устройстве.');
   if (!source) throw new Error('Диалог не готов.');
@@ -44,7 +40,7 @@ export async function prepareMessageShare(
   const { promise, release } = acquireMediaResource(source, message);
   try {
     const copy = await copyForExternalApp((await promise).url, name);
-    let saving = Promise.resolve();
+    let saving = Promise.resolve(false);
     return {
       externalFile: { uri: copy.uri, mime },
       handOff: copy.handOver,
@@ -53,17 +49,10 @@ export async function prepareMessageShare(
         return shareSheet.shareFile(copy.uri, { mimeType: mime, dialogTitle: secondMeanings.share[language()] });
       },
       async save(given) {
-        const folder = given ?? (await savingModule().chooseFolder?.());
-        if (folder === null) return false;
-        if (folder) {
-          saving = folder.add(copy.uri, mime);
-          await saving;
-          return true;
-        }
-        copy.handOver();
-        if (kind === 'file') return savingModule().saveFile(copy.uri, name, mime);
-        if (!(await askGalleryPermission())) throw new Error(NO_GALLERY_ACCESS);
-        return (await savingModule().saveGallery(copy.uri, name, mime)) !== false;
+        const save = given ?? (await chooseSaving());
+        if (!save) return false;
+        saving = save(copy, name, mime, kind);
+        return saving;
       },
       dispose() {
         // Whoever leaves the chat while a film is being saved still gets it.

@@ -3,7 +3,8 @@ import { failureText } from '@/core/i18n/failure-text';
 import { t } from '@/core/i18n/language';
 import type { MediaSource } from '@/core/storage/cache/media-resource-loading';
 import type { AnyMessage, ChatMessage } from '@/model/messages/message-records';
-import { type MessageShare, NO_GALLERY_ACCESS, prepareMessageShare } from '@/screens/actions/share/message-share';
+import { type MessageShare, prepareMessageShare } from '@/screens/actions/share/message-share';
+import { NO_GALLERY_ACCESS } from '@/screens/media/resource/external-copy';
 import { streamedVideoState } from '@/screens/message/media/streamed-video';
 import type { ChatActions } from './chat-actions';
 

@@ -1,8 +1,10 @@
+import type { AttachmentKind } from '@/core/formats/attachment-limits';
 import { temporaryFileBytes } from '@/core/storage/cache/file-size';
 import { fileNameFor } from '@/core/storage/cache/media-resource-loading';
 import { reserveTemporaryCache, temporaryDirectoryBytes } from '@/core/storage/cache/temporary-cache';
 import { savingModule } from '@/native/saving';
 import { files } from '@/platform/files';
+import { askGalleryPermission } from '@/platform/gallery-permission';
 import { newCacheFile } from '@/platform/new-cache-file';
 import { shareSheet } from '@/platform/share-sheet';
 
@@ -14,6 +16,10 @@ export type ExternalFileCopy = {
   handOver(): void;
 };
 
+/** False when people gave up. */
+export type CopySaving = (copy: ExternalFileCopy, name: string, mime: string, kind: AttachmentKind) => Promise<boolean>;
+
+export const NO_GALLERY_ACCESS = 'Разрешите сохранение фото и видео в системных настройках.';
 const DAY = 86_400_000;
 
 /** Lets people choose another app, which gets such a copy. */
@@ -32,23 +38,32 @@ export function openCopy(source: string, name: string, mime: string): Promise<vo
 
 /** Lets people choose where such a copy is saved, which may be another app as well. */
 export async function saveCopy(source: string, name: string, mime: string): Promise<void> {
-  const folder = await savingModule().chooseFolder?.();
-  if (folder === null) return;
-  if (folder) return handCopy(source, name, uri => folder.add(uri, mime), false);
-  return handCopy(source, name, uri => savingModule().saveFile(uri, name, mime));
+  const save = await chooseSaving();
+  if (!save) return;
+  const copy = await copyForExternalApp(source, name);
+  await save(copy, name, mime, 'file').finally(() => copy.dispose());
 }
 
-/** `isReadLater`: whoever gets the copy may need it after `hand`. */
-async function handCopy(
-  source: string,
-  name: string,
-  hand: (uri: string) => Promise<unknown>,
-  isReadLater = true,
-): Promise<void> {
+/** How copies that belong together are saved. Null when people choose no folder for them. */
+export async function chooseSaving(): Promise<CopySaving | null> {
+  const saving = savingModule();
+  if ('chooseFolder' in saving) {
+    const folder = await saving.chooseFolder();
+    return folder && (({ uri }, _name, mime) => folder.add(uri, mime).then(() => true));
+  }
+  return async (copy, name, mime, kind) => {
+    if (kind !== 'file' && !(await askGalleryPermission())) throw new Error(NO_GALLERY_ACCESS);
+    const isSaved = await saving[kind === 'file' ? 'saveFile' : 'saveGallery'](copy.uri, name, mime);
+    copy.handOver();
+    return isSaved !== false;
+  };
+}
+
+async function handCopy(source: string, name: string, hand: (uri: string) => Promise<void>): Promise<void> {
   const copy = await copyForExternalApp(source, name);
   try {
     await hand(copy.uri);
-    if (isReadLater) copy.handOver();
+    copy.handOver();
   } finally {
     await copy.dispose();
   }
