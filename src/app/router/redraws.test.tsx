@@ -1,6 +1,6 @@
-import { act, render, screen } from '@testing-library/react';
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
 import { Profiler } from 'react';
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { createDialog } from '@/chat/personal/messenger/conversation-events';
 import { startedHub } from '@/chat/personal/messenger/messenger.fixture';
 import { applyLanguage } from '@/core/i18n/language';
@@ -8,6 +8,7 @@ import type { Contact } from '@/model/contacts/contact-record';
 import { openProfile, person, storeContacts } from '@/model/contacts/contacts.fixture';
 import { saveSettings } from '@/model/contacts/own-profile/settings';
 import { InsetsProvider } from '@/platform/window-frame';
+import { ChatHeader } from '@/screens/chat/personal-chat/chat-header';
 import { NetworkChat } from '@/screens/chat/personal-chat/network-chat';
 import { HomeScreen } from '@/screens/home/home-screen';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
@@ -20,8 +21,14 @@ vi.mock('@/platform/window-frame', async original => ({
   useWindowSize: () => size,
 }));
 
-// Without a layout the board has no rows: each of them shows who is there by itself.
-test('who comes online draws neither the home screen nor the chat with somebody else', async () => {
+vi.mock('@/screens/chat/personal-chat/chat-header', async original => {
+  const { ChatHeader } = await original<typeof import('@/screens/chat/personal-chat/chat-header')>();
+  return { ChatHeader: vi.fn(ChatHeader) };
+});
+afterEach(cleanup);
+
+/** The home screen with the chat of Anna beside it. */
+async function openScreens() {
   applyLanguage('ru');
   const contacts = [person('a', { name: 'Anna' }), person('b', { name: 'Boris' })];
   await storeContacts(await openProfile(), contacts);
@@ -43,8 +50,14 @@ test('who comes online draws neither the home screen nor the chat with somebody 
     </InsetsProvider>,
   );
   act(() => source.current().open(contacts[0]!.publicKey));
-  await screen.findByRole('textbox', { name: 'Сообщение' });
+  const field = await screen.findByRole('textbox', { name: 'Сообщение' });
   await screen.findByText('Те, кто рядом');
+  return { hub, source, contacts, drawn, field };
+}
+
+// Without a layout the board has no rows: each of them shows who is there by itself.
+test('who comes online draws neither the home screen nor the chat with somebody else', async () => {
+  const { hub, source, contacts, drawn } = await openScreens();
   const comesOnline = ({ publicKey }: Contact) =>
     act(async () => {
       hub.presence.set(publicKey, { state: 'online' });
@@ -58,4 +71,16 @@ test('who comes online draws neither the home screen nor the chat with somebody 
   });
   await comesOnline(contacts[0]!);
   expect(drawn).toHaveBeenCalled();
+});
+
+test('while people write, their field is drawn, and not the chat around it', async () => {
+  const { field } = await openScreens();
+  const write = (text: string) => act(async () => fireEvent.change(field, { target: { value: text } }));
+  await vi.waitFor(async () => {
+    vi.mocked(ChatHeader).mockClear();
+    await write('Hel');
+    await write('Hello');
+    expect(ChatHeader).not.toHaveBeenCalled();
+  });
+  expect(field).toHaveProperty('value', 'Hello');
 });

@@ -45,7 +45,7 @@ export function ChatComposer({
       <VoiceNotice voice={voice} />
       <ComposerRow
         input={input}
-        text={composer.text}
+        draft={composer.draft}
         canMessage={canWrite}
         isEmojiOpen={isEmojiOpen}
         isAttaching={attaching === 'files'}

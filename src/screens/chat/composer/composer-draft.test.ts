@@ -24,7 +24,7 @@ test('what was typed is there again, also right after leaving the chat', async (
   first.draft.setText('Hel');
   first.draft.setText('Hello');
   first.close();
-  expect(openChat().draft.state().text).toBe('Hello');
+  expect(openChat().draft.current().text).toBe('Hello');
   expect(await stored()).toMatchObject({ text: 'Hello' });
 });
 
@@ -42,9 +42,9 @@ test('what somebody types without a pause is stored meanwhile', async () => {
 test('words that were left for the chat come below what stands there, also when it opens later', async () => {
   composerDrafts.leaveWords({ owner, target }, 'How lovely');
   const { draft } = openChat();
-  await vi.waitFor(() => expect(draft.state().text).toBe('How lovely'));
+  await vi.waitFor(() => expect(draft.current().text).toBe('How lovely'));
   composerDrafts.leaveWords({ owner, target }, 'Where is it?');
-  expect(draft.state().text).toBe('How lovely\nWhere is it?');
+  expect(draft.current().text).toBe('How lovely\nWhere is it?');
 });
 
 test('words that have no room below a long text wait until that has left', async () => {
@@ -53,11 +53,11 @@ test('words that have no room below a long text wait until that has left', async
   const long = 'Once upon a time '.repeat(230);
   draft.setText(long);
   for (const words of ['How lovely'.repeat(20), 'Where?']) composerDrafts.leaveWords({ owner, target }, words);
-  expect(draft.state().text).toBe(long);
+  expect(draft.current().text).toBe(long);
   const checkpoint = draft.checkpoint();
   draft.clearAccepted(checkpoint);
   await draft.sent(checkpoint);
-  expect(draft.state().text).toBe(`${'How lovely'.repeat(20)}\nWhere?`);
+  expect(draft.current().text).toBe(`${'How lovely'.repeat(20)}\nWhere?`);
 });
 
 test('a text that is being sent leaves the field, and one typed since stays', async () => {
@@ -65,7 +65,7 @@ test('a text that is being sent leaves the field, and one typed since stays', as
   draft.setText('One');
   const checkpoint = draft.checkpoint();
   draft.clearAccepted(checkpoint, () => true);
-  expect(draft.state().text).toBe('');
+  expect(draft.current().text).toBe('');
   draft.setText('Two');
   draft.clearAccepted(checkpoint);
   await draft.preserveAccepted(
@@ -74,7 +74,7 @@ test('a text that is being sent leaves the field, and one typed since stays', as
     async () => {},
   );
   await draft.sent(checkpoint);
-  expect(draft.state().text).toBe('Two');
+  expect(draft.current().text).toBe('Two');
   draft.checkpoint();
   await vi.waitFor(async () => expect(await stored()).toMatchObject({ text: 'Two' }));
 });
@@ -86,15 +86,15 @@ test('a full disk is told, and the text stays', async () => {
   };
   draft.setText('Hello');
   draft.checkpoint();
-  await vi.waitFor(() => expect(draft.state().error).toContain('Не удалось сохранить черновик.'));
+  await vi.waitFor(() => expect(draft.current().error).toContain('Не удалось сохранить черновик.'));
   keyValueStore.beforeWrite = undefined;
   draft.checkpoint();
-  await vi.waitFor(() => expect(draft.state()).toEqual({ text: 'Hello', error: '' }));
+  await vi.waitFor(() => expect(draft.current()).toEqual({ text: 'Hello', error: '' }));
 });
 
 test('nothing typed for one profile is shown to the next', () => {
   const { draft } = openChat();
   draft.setText('Secret');
   nativeProfile.changed();
-  expect([draft.state().text, draft.read()]).toEqual(['', '']);
+  expect([draft.current().text, draft.read()]).toEqual(['', '']);
 });

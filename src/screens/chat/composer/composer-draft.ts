@@ -23,7 +23,7 @@ function newDraft(text: string): ComposerDraft {
   return { v: 1, text, stamp };
 }
 
-export type DraftState = { readonly text: string; readonly error: string };
+type DraftState = { readonly text: string; readonly error: string };
 
 export type ComposerDraftSession = ReturnType<typeof createComposerDraft>;
 
@@ -115,7 +115,7 @@ export function createComposerDraft(owner: string | undefined, target: ChatTarge
   };
 
   return {
-    state: () => shown,
+    current: () => shown,
     watch: listeners.add,
     /** The chat is on screen. Gives back the function that ends it, and stores what was typed last. */
     open(): () => void {

@@ -1,5 +1,6 @@
 import type { RefObject } from 'react';
 import { StyleSheet, View } from 'react-native';
+import { usePart } from '@/basics/use-part';
 import { t } from '@/core/i18n/language';
 import { ComposerActionButton } from '@/screens/media/recording/composer-button';
 import { ReelButton, VoiceRecordingCancel, VoiceRecordingSend } from '@/screens/media/recording/recording-buttons';
@@ -10,12 +11,13 @@ import { useTutorialTarget } from '@/screens/shell/tutorial-targets';
 import { IconButton } from '@/ui/kit/icons/icon-button';
 import { chatUiSize } from '@/ui/kit/text/chat-scale';
 import { colors, themedStyles } from '@/ui/theme/themed-styles';
+import type { ComposerDraftSession } from './composer-draft';
 import { GrowingMessageInput, type GrowingMessageInputHandle } from './growing-input';
 import { keptFocus } from './kept-focus';
 
 type ComposerRowProps = {
   input: RefObject<GrowingMessageInputHandle | null>;
-  text: string;
+  draft: ComposerDraftSession;
   placeholder: string;
   canMessage: boolean;
   isEmojiOpen: boolean;
@@ -36,7 +38,7 @@ type ComposerRowProps = {
 /** Where a message is written or spoken. */
 export function ComposerRow({
   input,
-  text,
+  draft,
   placeholder,
   canMessage,
   isEmojiOpen,
@@ -52,6 +54,7 @@ export function ComposerRow({
   onSend,
   onRecord,
 }: ComposerRowProps) {
+  const text = usePart(draft, ({ text }) => text);
   const isCalling = useCallBusy();
   const { hasRecording, starting, listening, paused, processing, atLimit } = voice;
   const canWrite = canMessage && !processing;

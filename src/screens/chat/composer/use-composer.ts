@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useState } from 'react';
+import { usePart } from '@/basics/use-part';
 import { awaitLocalMessageSave } from '@/chat/local-save';
 import type { OpenChat } from '@/chat/open-chat';
 import type { OutgoingIntent } from '@/chat/outgoing-intent';
@@ -44,7 +45,7 @@ export type Composer = ReturnType<typeof useComposer>;
 /** What is being written, spoken and attached in an open chat. */
 export function useComposer(options: ComposerOptions) {
   const { chat, owner, target, input, replies, typing, isFree, canWrite, onAccepted, onFailure } = options;
-  const { draft, text, error } = useComposerDraft(owner, target);
+  const draft = useComposerDraft(owner, target);
   const [isEmojiOpen, setEmojiOpen] = useState(false);
   const [attaching, setAttaching] = useState<'files' | 'reel'>();
   useEffect(() => {
@@ -94,9 +95,9 @@ export function useComposer(options: ComposerOptions) {
 
   return {
     input,
-    text,
+    draft,
     /** Why the draft can't be read or stored, in Russian. */
-    error,
+    error: usePart(draft, ({ error }) => error),
     voice,
     isVoiceBusy: voice.starting || voice.hasRecording || voice.processing,
     isEmojiOpen,
