@@ -4,6 +4,7 @@ import { isExactRecord } from '@/basics/record-checks';
 import { attachmentLabel } from '@/core/formats/attachment';
 import { applyLanguage, type Language } from '@/core/i18n/language';
 import type { ChatMessage, MessageRef } from '../messages/message-records';
+import { challengeWords } from './challenge/packet.words';
 import {
   carriesPacket,
   createPacketText,
@@ -82,14 +83,15 @@ test('a deleted step keeps the quote of its root, a message that quotes somethin
   expect(packetDeletionReply(thumbnail, 'Удалено', () => null)).toBeUndefined();
 });
 
-test.each<[Language, string, string]>([
-  ['de', 'Mitverschworene', 'Gemeinsame Aktion'],
-  ['ru', 'Сговорились', 'Действие вместе'],
-])('in %s an activity is called as on its own screens', (language, plan, step) => {
+test.each<[Language, string, string, string]>([
+  ['de', 'Mitverschworene', 'Gemeinsame Aktion', 'Einladung zur Challenge'],
+  ['ru', 'Сговорились', 'Действие вместе', 'Приглашение в челендж'],
+])('in %s an activity is called as on its own screens', (language, plan, step, challenge) => {
   applyLanguage(language);
   const names = ['Соучастники · Co-conspirators', 'Действие вместе · Together activity'];
   const shown = names.map(name => previewText(`🌱 ${name}\nLake · Rome\n\n[RIVU:EXPERIMENT:1]{}`));
   expect(shown).toEqual([`🌱 ${plan}\nLake · Rome`, `🌱 ${step}`]);
+  expect(previewText(`${challengeWords.launch}\n\n[RIVU:CHALLENGE:1]{}`)).toBe(`◉ ${challenge}`);
 });
 
 test('in quotes and notices, photos, films and recordings are called in the language of whoever reads', () => {
