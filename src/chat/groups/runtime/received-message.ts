@@ -1,5 +1,6 @@
 import { notifyNativeMessage } from '@/android/push/message-notices';
 import { timePassed } from '@/basics/time-passed';
+import { textForReader } from '@/model/activities/quotes';
 import type { Group } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { appState } from '@/platform/app-state';
@@ -22,7 +23,10 @@ export function announceMessage(hub: GroupHub, group: Group, message: GroupMessa
   const author = group.members.find(({ publicKey }) => publicKey === message.author)?.name || message.authorName;
   const id = groupNotificationId(group.id, message);
   const name = [author, group.title].filter(Boolean).join(' · ');
-  void notifyNativeMessage({ id, owner: hub.publicKey, groupId: group.id, name, body: message.text }, isCurrent);
+  void notifyNativeMessage(
+    { id, owner: hub.publicKey, groupId: group.id, name, body: textForReader(message) },
+    isCurrent,
+  );
 }
 
 async function playSound(hub: GroupHub, { id }: Group, message: GroupMessage, isCurrent: () => boolean): Promise<void> {

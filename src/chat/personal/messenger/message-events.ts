@@ -2,6 +2,7 @@ import type { NativeMessageNotice } from '@/android/push/message-notices';
 import { messagePresenceVisible } from '@/android/reception/reception-state';
 import { timePassed } from '@/basics/time-passed';
 import { isStartCallFailure } from '@/calls/state/call-state';
+import { textForReader } from '@/model/activities/quotes';
 import { type SocialLetter, togetherNoticeUnread } from '@/model/letters/social-letter';
 import { locationVisible, locationWords } from '@/model/messages/live-location';
 import { changedMessages } from '@/model/messages/local/chat-history';
@@ -102,10 +103,10 @@ function countUnread(hub: Messenger, dialog: Dialog, hasReceived: boolean): void
     ).length;
 }
 
-function announce(hub: Messenger, dialog: Dialog, { id, text }: ChatMessage): void {
+function announce(hub: Messenger, dialog: Dialog, message: ChatMessage): void {
   const { contact } = dialog;
   const peer = contact.publicKey;
-  hub.messagePush.notifyIncomingMessage({ ...noticeOf(hub, contact, id), body: text });
+  hub.messagePush.notifyIncomingMessage({ ...noticeOf(hub, contact, message.id), body: textForReader(message) });
   if (hub.visiblePeer === peer) return;
   hub.toast.say(NEW_MESSAGE + contact.name, peer);
 }

@@ -11,6 +11,14 @@ import { isMessageId, isMessageRef, isPersonKey } from '../packet-text';
 
 export type PhotoPointAction = 'agree' | 'finish' | 'remove' | 'withdraw';
 
+/** The first line of the message that does it. What people say to that follows. */
+export const photoPointActionWords: { readonly [action in PhotoPointAction]: string } = {
+  agree: 'Согласен',
+  finish: 'Обсуждение завершено',
+  remove: 'Отметка удалена',
+  withdraw: 'Согласие снято',
+};
+
 /** What a message decides about the point that it answers, written in the text that it quotes. */
 export type PhotoPointDecision = {
   kind: PhotoPointAction;

@@ -4,6 +4,7 @@ import { useGroups } from '@/chat/groups/runtime/use-groups';
 import { attachmentLabel } from '@/core/formats/attachment';
 import { t } from '@/core/i18n/language';
 import { previewText } from '@/model/activities/packet-text';
+import { textForReader } from '@/model/activities/quotes';
 import { type Group, groupTitle } from '@/model/messages/groups/group-record';
 import type { GroupMessage } from '@/model/messages/message-records';
 import { clockTime } from '@/screens/message/bubble/meta-line';
@@ -71,7 +72,7 @@ function secondLine(group: Group, last: GroupMessage | undefined): string {
   if (!last) return t('Участников: {0}', [group.members.length]);
   if (last.voice) return t('Голосовое сообщение');
   if (last.attachment) return previewText(attachmentLabel(last.attachment));
-  return last.sharedContact ? t('Контакт: ') + last.sharedContact.name : previewText(last.text);
+  return previewText(textForReader(last));
 }
 
 const styles = StyleSheet.create({

@@ -3,7 +3,7 @@ import { StyleSheet, View, type ViewProps, type ViewStyle } from 'react-native';
 import { usePart } from '@/basics/use-part';
 import { language, t } from '@/core/i18n/language';
 import { readableText } from '@/model/activities/packet-text';
-import { isPhotoQuestion } from '@/model/activities/quotes';
+import { isPhotoQuestion, textForReader } from '@/model/activities/quotes';
 import type { AnyMessage, ReplyReference } from '@/model/messages/message-records';
 import { VoiceMessagePlayer } from '@/screens/media/playback/voice-message';
 import { Icon } from '@/ui/kit/icons/icon';
@@ -188,7 +188,7 @@ function Body(props: BodyProps): ReactNode {
   const [fontSize, lineHeight] = isPhotoQuestion(message) ? [15, 21] : compact ? [20, 26] : [22, 30];
   return (
     <TextMessageContent
-      text={readableText(message.text)}
+      text={readableText(textForReader(message))}
       meta={metaLine}
       metaKey={metaKey(message, hasStatus)}
       outset={chatUiSize(outset)}

@@ -6,7 +6,7 @@ import { language, t } from '@/core/i18n/language';
 import { entryKey, entryRef, type ToolEntry } from '@/model/activities/packet-text';
 import { photoPointEntryQuestion } from '@/model/activities/photo-point/message-roles';
 import { photoPointActionReply, photoPointQuestionReply } from '@/model/activities/photo-point/replies';
-import { quotableText } from '@/model/activities/photo-point/texts';
+import { type PhotoPointAction, photoPointActionWords, quotableText } from '@/model/activities/photo-point/texts';
 import { buildPhotoPointIndex, currentPhotoPointTarget } from '@/model/activities/photo-point/threads';
 import type { ReplyReference } from '@/model/messages/message-records';
 import { photoRights, type QuestionStep } from '../thread/rights';
@@ -20,17 +20,9 @@ export type PhotoPointReply = { point: PhotoPoint; text: string } & (
   | { step: QuestionStep; question: ToolEntry }
 );
 
-/** What others read of a decision. */
-const words: { [step in QuestionStep]?: string } = {
-  agree: 'Согласен',
-  finish: 'Обсуждение завершено',
-  remove: 'Отметка удалена',
-  withdraw: 'Согласие снято',
-};
-
 /** Resolves when the answer is stored: from there on it leaves by itself. */
 export async function sendPhotoReply(chat: OpenChat, root: ToolEntry, reply: PhotoPointReply): Promise<void> {
-  const decision = words[reply.step as QuestionStep];
+  const decision = reply.step in photoPointActionWords && photoPointActionWords[reply.step as PhotoPointAction];
   const text = [decision && t(decision), reply.text.trim()].filter(Boolean).join('\n');
   const replyTo = !chat.closed && !chat.readOnly && quoteFor(chat, root, reply);
   if (!replyTo || !text || text.length > MESSAGE_TEXT_LIMIT) throw new Error(PHOTO_GONE);
