@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import { usePart, useWatched, type WatchedRecord } from '@/basics/use-part';
 import type { OpenChat } from '@/chat/open-chat';
+import { challengeMessage } from '@/model/activities/challenge/packet';
 import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
 import {
   type PhotoPointPresentation,
@@ -27,7 +28,7 @@ export type OpenPhotoPoint = 'new' | { root: string; question?: string | undefin
 
 /** People ask where something is on a photo, and others show it. */
 export const usePhotoPoint: ChatTool<OpenPhotoPoint> = tool => {
-  const { chat, entries, nameOf, open, openMessage } = tool;
+  const { chat, entries, nameOf, open } = tool;
   const isRoom = !!chat && isPhotoRoom(chat);
   const presentation = useMemo(() => photoPointPresentation(entries, isRoom), [entries, isRoom]);
   const threads = useWatched(presentation);
@@ -46,7 +47,14 @@ export const usePhotoPoint: ChatTool<OpenPhotoPoint> = tool => {
     hidden: useMemo(() => hiddenMessages(presentation), [presentation]),
     onShown,
     strip: chat && (
-      <PhotoPointNews chat={chat} entries={entries} threads={presentation} shown={shown} onOpen={openMessage} />
+      <PhotoPointNews
+        chat={chat}
+        entries={entries}
+        threads={presentation}
+        shown={shown}
+        // Not by the message: that may belong to a challenge.
+        onOpen={photo => open(usePhotoPoint, { root: entryKey(photo) })}
+      />
     ),
     window: photoPointWindow(tool, presentation),
   };
@@ -87,10 +95,16 @@ function ThreadCard({ chat, threads, root, nameOf, receipt, onPress }: ThreadCar
   return <PhotoPointMessage card={photoPointCard(thread, unread, nameOf)} receipt={receipt} onPress={onPress} />;
 }
 
-/** What belongs to a photo stands with it. An album shows no card: there the questions stay among the messages. */
+/**
+ * What belongs to a photo stands with it. An album shows no card, nor does the step of a challenge: there the questions stay
+ * among the messages.
+ */
 function hiddenMessages({ hidden, rootOf, roots }: PhotoPointPresentation): ReadonlySet<string> {
-  const isInAlbum = (key: string) => roots.get(rootOf.get(key) ?? '')?.root.message.attachment?.album !== undefined;
-  return new Set([...hidden].filter(key => !isInAlbum(key)));
+  const hasCard = (key: string) => {
+    const message = roots.get(rootOf.get(key)!)!.root.message;
+    return message.attachment?.album === undefined && !challengeMessage(message);
+  };
+  return new Set([...hidden].filter(hasCard));
 }
 
 function photoPointWindow(tool: ToolChat<OpenPhotoPoint>, { index }: PhotoPointPresentation): ReactNode {
