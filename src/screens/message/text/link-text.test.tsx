@@ -6,10 +6,10 @@ import { saveThemePreference } from '@/ui/theme/theme-preference';
 import { colors } from '@/ui/theme/themed-styles';
 import { TextMessageContent } from './text-content';
 
-function Message() {
+function Message({ text = 'См. example.org/a' }) {
   return (
     <TextMessageContent
-      text="См. example.org/a"
+      text={text}
       meta={props => <PlainView {...(props as object)} />}
       metaKey=""
       outset={0}
@@ -25,4 +25,9 @@ test('a link in a message takes the colour of a new theme', async () => {
   const before = colorOf(screen.getByRole('link'));
   await act(() => saveThemePreference('dark'));
   expect(colorOf(screen.getByRole('link'))).not.toBe(before);
+});
+
+test('nobody turns a link around, so that it reads as another', () => {
+  const { container } = render(<Message text={'\u202eten.bank.com'} />);
+  expect(container.textContent).toBe('ten.bank.com');
 });

@@ -8,8 +8,12 @@ import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { chooseWebLink } from '../links/open-web-link';
 import { compactWebLink, type WebLinkMatch, webLinks } from '../links/web-links';
 
+/** They turn whatever follows, so that an address reads as if it was another. */
+const TURNING_MARKS = /[\u202d\u202e]/g;
+
 /** What a text element shows of a text: web addresses in it can be pressed. */
-export function linkedText(text: string): ReactNode {
+export function linkedText(written: string): ReactNode {
+  const text = written.replace(TURNING_MARKS, '');
   const links = webLinks(text);
   // Bare words are quicker to draw.
   return links.length ? <LinkedText text={text} links={links} /> : text;
