@@ -1,24 +1,31 @@
 import { createContext, useContext, useEffect, useState, useSyncExternalStore } from 'react';
+import { createListeners } from '@/basics/listeners';
 import { awaitLocalMessageSave } from '@/chat/local-save';
 import type { OutgoingIntent } from '@/chat/outgoing-intent';
-import { createRecordingControl, type RecordingState } from '@/screens/media/recording/recording-control';
+import {
+  createRecordingControl,
+  type RecordingControl,
+  type RecordingState,
+} from '@/screens/media/recording/recording-control';
 import { type MessengerSource, useCallBusy, useMessengerSource } from '@/screens/shell/messenger-context';
 
 const IDLE: RecordingState = { phase: 'idle', atLimit: false, visual: undefined, error: '' };
 
 export type ContactRecorder = ReturnType<typeof createContactRecorder>;
 
-/** Records voice messages on the board: one at a time, for the contact whose button is held. */
+/** Records voice messages on the board: one at a time, for the contact whose button is held, while earlier ones are still sent. */
 function createContactRecorder(messenger: MessengerSource) {
-  let peer: string | undefined;
-  const conversation = () => {
-    const { hub } = messenger.current();
-    return peer === undefined || hub?.blocked.has(peer) ? undefined : hub?.dialogs.get(peer)?.conversation;
-  };
-  const control = createRecordingControl<OutgoingIntent>(() => {
-    const { hub } = messenger.current();
-    return {
-      enabled: !hub?.calls.isCalling,
+  const changes = createListeners();
+  /** The newest first. */
+  let recordings: { readonly contact: string; readonly control: RecordingControl }[] = [];
+
+  function newRecording(contact: string): RecordingControl {
+    const conversation = () => {
+      const { hub } = messenger.current();
+      return hub?.blocked.has(contact) ? undefined : hub?.dialogs.get(contact)?.conversation;
+    };
+    const control = createRecordingControl<OutgoingIntent>(() => ({
+      enabled: !messenger.current().hub?.calls.isCalling,
       options: {},
       reserve: () => conversation()?.reserveOutgoing(),
       async onRecorded(voice, place) {
@@ -26,26 +33,37 @@ function createContactRecorder(messenger: MessengerSource) {
         if (!chat) throw new Error('Диалог недоступен.');
         await awaitLocalMessageSave(saved => chat.sendVoice(voice, undefined, saved, place));
       },
-    };
-  });
+    }));
+    control.watch(changes.notify);
+    return control;
+  }
+  /** What a finger is held for. */
+  const held = () => recordings.find(({ control }) => ['starting', 'listening'].includes(control.state().phase));
+  const heldFor = (contact: string) => {
+    const recording = held();
+    return recording?.contact === contact ? recording.control : undefined;
+  };
   return {
-    watch: control.watch,
-    /** A finger is held for it. */
-    isRecording: () => control.state().phase === 'starting' || control.state().phase === 'listening',
-    of: (contact: string) => (contact === peer ? control.state() : IDLE),
+    watch: changes.add,
+    isRecording: () => held() !== undefined,
+    of(contact: string): RecordingState {
+      const states = recordings.flatMap(each => (each.contact === contact ? [each.control.state()] : []));
+      return states.find(({ phase, error }) => phase !== 'idle' || error) ?? IDLE;
+    },
     start(contact: string) {
-      if (control.state().phase !== 'idle') return;
-      peer = contact;
+      if (held()) return;
+      const control = newRecording(contact);
+      recordings = [{ contact, control }, ...recordings.filter(each => each.control.state().phase !== 'idle')];
       control.start();
     },
-    stop(contact: string) {
-      if (contact === peer) control.stop();
+    stop: (contact: string) => heldFor(contact)?.stop(),
+    cancel: (contact: string) => heldFor(contact)?.cancel(),
+    interrupt() {
+      for (const { control } of recordings) control.interrupt();
     },
-    cancel(contact: string) {
-      if (contact === peer) control.cancel();
+    leave() {
+      for (const { control } of recordings) control.leave();
     },
-    interrupt: control.interrupt,
-    leave: control.leave,
   };
 }
 
