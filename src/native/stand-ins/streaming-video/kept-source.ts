@@ -2,12 +2,12 @@ import { VIDEO_MAX_BYTES } from './limits';
 import { sourceFolder } from './source-folder';
 
 /**
- * Copies what the user picked, as the page's own address of it dies with the page. Where there isn't room enough, nothing
- * is kept.
+ * Copies what the user picked, as the page's own address of it dies with the page. False when nothing is kept, as where there
+ * isn't room enough.
  */
-export async function keepSource(name: string, url: string, bytes: number, signal: AbortSignal): Promise<void> {
+export async function keepSource(name: string, url: string, bytes: number, signal: AbortSignal): Promise<boolean> {
   const { quota = 0, usage = 0 } = await navigator.storage.estimate();
-  if (signal.aborted || quota - usage < 2 * bytes + 4 * VIDEO_MAX_BYTES) return;
+  if (signal.aborted || quota - usage < 2 * bytes + 4 * VIDEO_MAX_BYTES) return false;
   const worker = new Worker(new URL('./source-worker', location.href));
   const isKept = await new Promise<boolean>(resolve => {
     worker.onmessage = ({ data }: MessageEvent<boolean>) => resolve(data);
@@ -17,6 +17,7 @@ export async function keepSource(name: string, url: string, bytes: number, signa
   });
   worker.terminate();
   if (!isKept) await dropSource(name);
+  return isKept;
 }
 
 /** Null when there is no whole copy. */

@@ -8,11 +8,12 @@ vi.mock('./encoder-thread', () => ({
   startEncoder: async () => ({ plan, run: () => new Promise(() => {}), pause() {}, close() {} }),
 }));
 const sources = new Map<string, Blob>();
-let copying: Promise<void> | undefined;
+let copying: Promise<boolean> | undefined;
 vi.mock('./kept-source', () => ({
   async keepSource(name: string) {
-    await copying;
-    sources.set(name, new Blob(['the film']));
+    const isKept = (await copying) ?? true;
+    if (isKept) sources.set(name, new Blob(['the film']));
+    return isKept;
   },
   keptSource: async (name: string) => sources.get(name) ?? null,
   dropSource: async (name: string) => void sources.delete(name),
@@ -41,16 +42,22 @@ test('a video that goes as a file is never found by the key of another', async (
   expect(sources.size).toBe(0);
 });
 
-test('whoever leaves the page is asked until a later one would find the video', async () => {
-  let endCopy = () => {};
+test.each([
+  ['a later one would find the video', true],
+  ['the video is done with, where there is no room for a copy', false],
+])('whoever leaves the page is asked until %s', async (_, isKept) => {
+  let endCopy = (_isKept: boolean) => {};
   copying = new Promise(resolve => (endCopy = resolve));
   allowLeaving.mockClear();
   const { openProducer, dropProducer } = await reload();
   const { producerRef } = await openProducer({ url: 'blob:', release() {} }, {} as ProducerOptions);
   expect(allowLeaving).not.toHaveBeenCalled();
-  endCopy();
-  await vi.waitFor(() => expect(allowLeaving).toHaveBeenCalledOnce());
+  endCopy(isKept);
+  await new Promise(setImmediate);
+  expect(allowLeaving).toHaveBeenCalledTimes(isKept ? 1 : 0);
   await dropProducer(producerRef, false);
+  expect(allowLeaving).toHaveBeenCalled();
+  copying = undefined;
 });
 
 test.each([

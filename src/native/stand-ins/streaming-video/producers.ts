@@ -96,9 +96,13 @@ export async function openProducer(
     });
     held.set(ref, { producer, record, mode: restarted ? 'restart' : 'resume', keeping, release });
     if (!restarted) {
-      // Its message may be stored earlier, and a page that goes before that copy is whole takes the video with it.
+      // Its message is stored earlier, and a page that goes before the copy or all segments are there takes the video with it.
       const allowLeaving = askBeforeLeaving();
-      void keepSource(ref, url, plan.sourceBytes, keeping.signal).then(allowLeaving, allowLeaving);
+      keeping.signal.addEventListener('abort', allowLeaving);
+      keepSource(ref, url, plan.sourceBytes, keeping.signal).then(
+        isKept => isKept && allowLeaving(),
+        () => {},
+      );
     }
     return { producerRef: ref, ...plan };
   } catch (error) {
