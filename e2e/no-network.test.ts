@@ -25,12 +25,17 @@ function release(): void {
 
 const buildOf = (page: Page) => page.locator('script[data-files]').getAttribute('data-files');
 
-/** Opens the page anew without a network once its build is kept, and without what the browser keeps by itself. */
-async function reloadWithoutNetwork(page: Page): Promise<void> {
-  const build = await buildOf(page);
+/** Ends the network once the page's build is kept, and takes what the browser keeps by itself. */
+async function loseNetwork(page: Page): Promise<string> {
+  const build = (await buildOf(page))!;
   await expect.poll(() => page.evaluate(async () => (await caches.match('/'))?.text())).toContain(build);
   await (await page.context().newCDPSession(page)).send('Network.clearBrowserCache');
   await page.context().setOffline(true);
+  return build;
+}
+
+async function reloadWithoutNetwork(page: Page): Promise<void> {
+  const build = await loseNetwork(page);
   await page.reload();
   expect(await buildOf(page)).toBe(build);
 }
@@ -76,16 +81,23 @@ browserTest(
   { site, expected: /ERR_INTERNET_DISCONNECTED/ },
 );
 
-browserTest('while there is a network, the scripts pass the worker by', async ({ open }) => {
-  const anna = await open('Anna', { account: true });
-  await anna.evaluate(() => navigator.serviceWorker.ready.then(() => {}));
-  const scripts = new Map<string, boolean>();
-  anna.on('response', answer => {
-    if (answer.request().resourceType() === 'script') scripts.set(answer.url(), answer.fromServiceWorker());
-  });
-  await anna.reload();
-  await anna.getByRole('tab', { name: 'Настройки' }).waitFor();
-  expect(scripts.size).toBeGreaterThan(3);
-  // Chromium compiles those that come from the worker anew each time it is started.
-  expect([...scripts].filter(([, isFromWorker]) => isFromWorker)).toEqual([]);
-});
+browserTest(
+  'the worker gives the files of an open page only once the network has ended',
+  async ({ open }) => {
+    const anna = await open('Anna', { account: true });
+    await anna.evaluate(() => navigator.serviceWorker.ready.then(() => {}));
+    const scripts = new Map<string, boolean>();
+    anna.on('response', answer => {
+      if (answer.request().resourceType() === 'script') scripts.set(answer.url(), answer.fromServiceWorker());
+    });
+    await anna.reload();
+    await anna.getByRole('tab', { name: 'Настройки' }).waitFor();
+    expect(scripts.size).toBeGreaterThan(3);
+    // Chromium compiles those that come from the worker anew each time it is started.
+    expect([...scripts].filter(([, isFromWorker]) => isFromWorker)).toEqual([]);
+    await loseNetwork(anna);
+    const [file = ''] = scripts.keys();
+    expect(await anna.evaluate(async file => (await fetch(file)).ok, file)).toBe(true);
+  },
+  { expected: /ERR_INTERNET_DISCONNECTED/ },
+);

@@ -14,3 +14,6 @@ export function isOutage(failure: unknown): boolean {
 export function missingPart(): Error {
   return outage(new Error('Не удалось подключиться. Проверьте интернет и попробуйте снова.'));
 }
+
+/** A part of the app that is loaded on demand. */
+export const fetched = <Part>(part: Promise<Part>): Promise<Part> => part.catch(() => Promise.reject(missingPart()));

@@ -1,8 +1,9 @@
+import { fetched } from '@/basics/outage';
 import { VOICE_FORMAT } from './voice-format';
 
 /** Makes MPEG-4 sound of whatever the browser has recorded. Loaded before anybody speaks: later there may be no network. */
 export async function loadVoiceEncoder(): Promise<(recording: Blob) => Promise<Uint8Array>> {
-  const tools = await import('@/native/stand-ins/video-tools.web');
+  const tools = await fetched(import('@/native/stand-ins/video-tools.web'));
   const { AudioBufferSource, BufferTarget, Mp4OutputFormat, Output, Quality } = tools;
   if (!(await tools.canEncodeAudio('aac'))) tools.registerAacEncoder();
   return async recording => {

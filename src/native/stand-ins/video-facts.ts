@@ -1,4 +1,5 @@
 import type { Input, InputAudioTrack, InputVideoTrack } from 'mediabunny';
+import { fetched } from '@/basics/outage';
 import { files } from '@/platform/files';
 import type { NativeVideoFacts } from '../media-module';
 import { sizeOf } from './preparations';
@@ -11,7 +12,7 @@ const PLAIN_H264 = /^avc1\.(42|4d|64)[0-9a-f]{2}(0a|0b|0c|0d|14|15|16|1e|1f|20|2
 export async function inspectVideo(source: string, mostBytes = 2 ** 31): Promise<NativeVideoFacts> {
   const size = await sizeOf(source);
   if (size > mostBytes) throw new Error(UNREADABLE);
-  const { ALL_FORMATS, CustomSource, Input } = await import('./video-tools');
+  const { ALL_FORMATS, CustomSource, Input } = await fetched(import('./video-tools'));
   const input = new Input({
     formats: ALL_FORMATS,
     source: new CustomSource({

@@ -1,5 +1,6 @@
 import type { Conversion, ConversionVideoOptions } from 'mediabunny';
 import { fittedSize } from '@/basics/fitted-size';
+import { fetched } from '@/basics/outage';
 import { neededContent } from '@/platform/file-content';
 import { files } from '@/platform/files';
 import type { NativeVideoFacts, PreparationModule, VideoLimits } from '../media-module';
@@ -62,7 +63,7 @@ function encode(key: string, source: string, plan: Plan): Promise<string> {
 }
 
 async function convert(source: Blob, facts: NativeVideoFacts, plan: Plan, signal: AbortSignal): Promise<ArrayBuffer> {
-  const tools = await import('./video-tools.web');
+  const tools = await fetched(import('./video-tools.web'));
   const { ALL_FORMATS, BlobSource, BufferTarget, Conversion, Input, Mp4OutputFormat, Output, Quality } = tools;
   if (facts.hasAudio && !(await tools.canEncodeAudio('aac'))) tools.registerAacEncoder();
   const target = new BufferTarget();

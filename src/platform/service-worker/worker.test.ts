@@ -15,6 +15,7 @@ async function startWorker(answer: () => Promise<unknown>) {
   });
   vi.stubGlobal('caches', { match: async () => new Response('kept') });
   vi.stubGlobal('fetch', answer);
+  vi.stubGlobal('navigator', { onLine: true });
   vi.resetModules();
   await import('./worker');
   const respondWith = vi.fn<(answer: Promise<Response>) => void>();

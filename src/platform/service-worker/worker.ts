@@ -63,7 +63,9 @@ worker.addEventListener('fetch', event => {
   if (request.method === 'POST' && pathname === SHARE_PATH) event.respondWith(takeShare(request));
   if (request.method !== 'GET') return;
   if (request.destination === 'document') event.respondWith(openPage(request));
-  else if (isPageKept !== false && LASTING_NAME.test(pathname)) event.respondWith(openFile(request, pathname));
+  else if ((isPageKept !== false || !navigator.onLine) && LASTING_NAME.test(pathname)) {
+    event.respondWith(openFile(request, pathname));
+  }
 });
 
 async function takeShare(request: Request): Promise<Response> {
@@ -74,8 +76,9 @@ async function takeShare(request: Request): Promise<Response> {
 }
 
 /**
- * Files of a page from the network pass this worker by: Firefox would compile them anew at each start if they came from here. Not
- * known of a page that was there before this worker: browsers end it after half a minute without work, and start it anew.
+ * While there is a network, files of a page that came from there pass this worker by: Firefox would compile them anew at each
+ * start if they came from here. Not known of a page that was there before this worker: browsers end it after half a minute
+ * without work, and start it anew.
  */
 let isPageKept: boolean | undefined;
 

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { missingPart } from '@/basics/outage';
 import { FILE_MAX_BYTES } from '@/core/formats/attachment';
 import { provideNativeModule } from '@/native/find-module.memory';
 import type { PreparationModule } from '@/native/media-module';
@@ -54,21 +55,27 @@ test('an animation, which would stand still if it was made smaller, leaves as it
 test.each([
   ['round video', { roundVideo: true }, undefined],
   ['status', {}, storyCompressionPolicy(DEFAULT_STORY_QUALITY, 'video')],
-])('a recorded %s that nothing here can encode leaves as the camera gave it', async (_, more, story) => {
-  const inspect = async () => ({ duration: 3 });
-  const refuse = () => Promise.reject(new Error('There is no encoder.'));
-  provideNativeModule('ZidaZiver', {
-    inspectVideo: inspect,
-    inspectVideoWithLimit: inspect,
-    prepareVideo: refuse,
-    prepareVideoWithLimit: refuse,
-    cancel: async () => {},
-  });
-  const name = 'video-message-1790000000000.webm';
-  const video = { ...(await pickedFile(name, new Uint8Array(9))), ...more };
-  const { meta } = await prepareNativeAttachment(video, smaller, signal, story);
-  expect(meta).toMatchObject({ name, mime: 'video/webm', bytes: 9, ...more });
-});
+])(
+  'a recorded %s leaves as the camera gave it where there is no encoder, and waits for one that can’t be fetched',
+  async (_, more, story) => {
+    const inspect = async () => ({ duration: 3 });
+    let failure = new Error('There is no encoder.');
+    const refuse = () => Promise.reject(failure);
+    provideNativeModule('ZidaZiver', {
+      inspectVideo: inspect,
+      inspectVideoWithLimit: inspect,
+      prepareVideo: refuse,
+      prepareVideoWithLimit: refuse,
+      cancel: async () => {},
+    });
+    const name = 'video-message-1790000000000.webm';
+    const video = { ...(await pickedFile(name, new Uint8Array(9))), ...more };
+    const { meta } = await prepareNativeAttachment(video, smaller, signal, story);
+    expect(meta).toMatchObject({ name, mime: 'video/webm', bytes: 9, ...more });
+    failure = missingPart();
+    await expect(prepareNativeAttachment(video, smaller, signal, story)).rejects.toBe(failure);
+  },
+);
 
 test('a recording that holds no film doesn’t leave', async () => {
   const video = { ...(await pickedFile('video-message-1790000000000.webm', new Uint8Array())), roundVideo: true };

@@ -1,3 +1,4 @@
+import { isOutage } from '@/basics/outage';
 import { FILE_MAX_BYTES } from '@/core/formats/attachment';
 import { temporaryFileBytes } from '@/core/storage/cache/file-size';
 import type { NativeImageResult } from '@/native/media-module';
@@ -111,7 +112,7 @@ export async function compressVideo(
   } catch (error) {
     // Some devices have no encoder. What their camera gave plays as it is, and nobody can say it once more.
     const isRecorded = purpose === 'round' || (purpose === 'story' && RECORDED_NAME.test(source.name));
-    if (!isRecorded || signal.aborted) throw error;
+    if (!isRecorded || signal.aborted || isOutage(error)) throw error;
     // One that has no pictures, or can't be read at all, is no film.
     await inspectNativeVideo(uri, signal, policy.maxInputBytes);
     return source;

@@ -1,3 +1,4 @@
+import { isOutage } from '@/basics/outage';
 import { isIntegerWithin } from '@/basics/record-checks';
 import { FILE_MAX_BYTES } from '@/core/formats/attachment';
 import { ORDINARY_VIDEO_MAX_BYTES, ORDINARY_VIDEO_SOURCE_MAX_BYTES } from '@/core/formats/attachment-limits';
@@ -26,6 +27,7 @@ const TOLD = [
 ];
 
 export function nativeVideoFailure(error: unknown, stage: keyof typeof DEFAULTS): Error {
+  if (error instanceof Error && isOutage(error)) return error;
   const said = error instanceof Error ? error.message : String(error);
   return new Error(TOLD.find(text => said.includes(text)) ?? DEFAULTS[stage]);
 }
