@@ -123,6 +123,9 @@ const standIn: MediaModule = {
   setRecordingScreenAwake: async (key, on) => keepScreenAwake(key, on),
 };
 
+/** Where nothing can make a film smaller, it leaves as it was recorded. */
+export const canEncodeVideos = (): boolean => !!findNativeModule('ZidaZiver') || 'VideoEncoder' in globalThis;
+
 export function mediaModule(): MediaModule {
   return findNativeModule<MediaModule>('ZidaZiver') ?? standIn;
 }

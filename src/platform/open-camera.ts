@@ -27,8 +27,6 @@ const VIDEO_FORMATS = [
   'video/mp4',
   'video/webm',
 ];
-/** Where nothing can make a film smaller afterwards, a minute of it has to fit into 20 MB as it is. */
-const MOST_BITS_PER_SECOND = 'VideoEncoder' in globalThis ? Number.POSITIVE_INFINITY : 2_500_000;
 /** In milliseconds. */
 const PIECE = 1000;
 
@@ -102,7 +100,7 @@ export async function openCamera(
       const mimeType = VIDEO_FORMATS.find(type => MediaRecorder.isTypeSupported(type));
       const recording = new MediaRecorder(stream, {
         mimeType,
-        videoBitsPerSecond: Math.min(bitsPerSecond, MOST_BITS_PER_SECOND),
+        videoBitsPerSecond: bitsPerSecond,
         audioBitsPerSecond: 96_000,
         // The browser hands out whole groups of pictures only.
         videoKeyFrameIntervalDuration: PIECE,

@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { provideNativeModule } from '@/native/find-module.memory';
 import { appState } from '@/platform/app-state.memory';
 import type { CameraHandle } from '@/platform/camera-view';
 import { devicePermissions } from '@/platform/device-permission.memory';
@@ -66,6 +67,21 @@ test('a recorded video is looked at, and goes with the screen unless somebody ha
   close();
   await settle();
   expect(await isLeft()).toBe(false);
+});
+
+test.each([
+  ['100 MB where there is an encoder', 100, {}],
+  ['as much as may leave where there is none', 20, null],
+])('a status is filmed with up to %s', async (_, size, encoder) => {
+  provideNativeModule('ZidaZiver', encoder);
+  onTestFinished(() => provideNativeModule('ZidaZiver', null));
+  close();
+  control = createCameraControl(() => ({ isCallBusy, camera }), 'back', true);
+  close = control.open();
+  await settle();
+  const film = vi.spyOn(camera, 'record');
+  await record(2000);
+  expect(film).toHaveBeenCalledWith({ seconds: 60, bytes: size * 2 ** 20 });
 });
 
 test.each<[string, string, () => void]>([

@@ -3,6 +3,7 @@ import { classifyPicked, discardPicked, type PickedFile } from '@/chat/media/pre
 import { ORDINARY_FILE_MAX_BYTES, ORDINARY_VIDEO_MAX_BYTES } from '@/core/formats/attachment-limits';
 import { failureText } from '@/core/i18n/failure-text';
 import { temporaryFileBytes } from '@/core/storage/cache/file-size';
+import { canEncodeVideos } from '@/native/media-module';
 import { appState } from '@/platform/app-state';
 import type { CameraHandle } from '@/platform/camera-view';
 import { requestPermission } from '@/platform/request-permission';
@@ -199,7 +200,8 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
     const begun = beginFilm(releaseAudio, elapsed => change({ elapsed }));
     film = begun;
     change({ phase: 'recording', elapsed: 0 });
-    const bytes = isStory ? ORDINARY_VIDEO_MAX_BYTES : ORDINARY_FILE_MAX_BYTES;
+    // Only what is made smaller afterwards may be larger than what leaves.
+    const bytes = isStory && canEncodeVideos() ? ORDINARY_VIDEO_MAX_BYTES : ORDINARY_FILE_MAX_BYTES;
     const uri = await camera.record({ seconds: LONGEST_FILM_MS / 1000, bytes });
     const lasted = begun.elapsed();
     if (!isCurrent(session)) return void (uri && discardPicked(uri));

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { Animated, Pressable, StyleSheet, View } from 'react-native';
 import { t } from '@/core/i18n/language';
+import { canEncodeVideos } from '@/native/media-module';
 import { CameraView } from '@/platform/camera-view';
 import { Icon, type IconName } from '@/ui/kit/icons/icon';
 import { IconButton } from '@/ui/kit/icons/icon-button';
@@ -14,6 +15,9 @@ import { LocalPicture } from '../resource/local-picture';
 import { NativeVideo } from '../video/native-video';
 import { NativeMediaZoom } from '../viewer/media-zoom';
 import type { Capture } from './use-capture';
+
+/** Where nothing makes it smaller afterwards, a minute has to fit into 20 MB as it is. */
+const storyRate = () => (canEncodeVideos() ? 3_500_000 : 2_500_000);
 
 /** What the camera sees, or what it has taken. It fills its container. */
 export function CapturePicture({ capture, story }: { capture: Capture; story: boolean }) {
@@ -47,7 +51,7 @@ export function CapturePicture({ capture, story }: { capture: Capture; story: bo
       facing={facing}
       isMirrored={facing === 'front'}
       videoQuality={story ? '1080p' : '720p'}
-      bitsPerSecond={story ? 3_500_000 : 1_800_000}
+      bitsPerSecond={story ? storyRate() : 1_800_000}
       onReady={() => markReady(session)}
       onFailure={text => markMountError(session, text)}
       style={StyleSheet.absoluteFill}
