@@ -147,11 +147,9 @@ function storyJob(hub: Messenger, picked: PickedFile, origin: StoryOrigin): Atta
       });
       if (!signal.aborted) onPublished?.();
     },
-    ...(kind === 'image' && {
-      useOriginal() {
-        file = { ...picked, originalMedia: true, originalPhoto: true };
-      },
-    }),
+    useOriginal() {
+      file = { ...picked, originalMedia: true, originalPhoto: kind === 'image' };
+    },
     async dispose(isCut) {
       warmed?.abort();
       discardServerStoryUpload(hub, story.id);

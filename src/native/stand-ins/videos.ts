@@ -4,12 +4,14 @@ import { inspectVideo } from './video-facts';
 
 type VideoOperations = Omit<PreparationModule, 'prepareImageWithLimit' | 'cancel' | 'setRecordingScreenAwake'>;
 
-/** A phone encodes videos in its native module only. Callers take the missing operations for an older build. */
+const refuse = () => Promise.reject(new Error(FAILED));
+
+/** A phone encodes videos in its native module only. */
 export const videoStandIn: VideoOperations = {
   inspectVideo: source => inspectVideo(source),
   inspectVideoWithLimit: inspectVideo,
   inspectChatVideo: inspectVideo,
-  async prepareVideo() {
-    throw new Error(FAILED);
-  },
+  prepareChatVideo: refuse,
+  prepareVideo: refuse,
+  prepareVideoWithLimit: refuse,
 };
