@@ -69,6 +69,15 @@ test('a recorded video is looked at, and goes with the screen unless somebody ha
   expect(await isLeft()).toBe(false);
 });
 
+test('a short recording stays one, however long a busy phone takes to end it', async () => {
+  await record(800);
+  vi.spyOn(camera, 'stopRecording').mockImplementationOnce(() => void setTimeout(end, 3000));
+  control.finish();
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(control.state()).toMatchObject({ phase: 'error', error: expect.stringContaining('хотя бы одну секунду') });
+  expect(await isLeft()).toBe(false);
+});
+
 test.each([
   ['100 MB where there is an encoder', 100, {}],
   ['as much as may leave where there is none', 20, null],

@@ -270,7 +270,7 @@ export function createCameraControl(host: () => CameraHost, facing: CameraFacing
     },
     finish() {
       if (state.phase !== 'recording') return;
-      film?.letScreenRest();
+      film?.stop();
       change({ phase: 'finishing' });
       host().camera?.stopRecording();
     },

@@ -8,13 +8,17 @@ export type Film = ReturnType<typeof beginFilm>;
 /** What surrounds a film while the camera records it: the screen stays on, and `onTick` hears how long it is. */
 export function beginFilm(releaseAudio: () => Promise<void>, onTick: (elapsed: number) => void) {
   const startedAt = Date.now();
-  const elapsed = () => Math.min(LONGEST_FILM_MS, Date.now() - startedAt);
+  let stoppedAt: number | undefined;
+  const elapsed = () => Math.min(LONGEST_FILM_MS, (stoppedAt ?? Date.now()) - startedAt);
   const ticks = setInterval(() => onTick(elapsed()), TICK_MS);
   const screen = beginRecordingScreenAwake();
   return {
     elapsed,
     /** The camera is asked to stop, and still writes. */
-    letScreenRest: screen.release,
+    stop(): void {
+      stoppedAt = Date.now();
+      screen.release();
+    },
     end(): void {
       clearInterval(ticks);
       screen.release();
