@@ -9,7 +9,6 @@ import { film, type PickedFile, pick, twoChats } from './picked-files';
 
 /** What the receiver hears of a video that its sender has taken back. */
 const WITHDRAWN = { expected: /status of 410/ };
-/** A busy machine encodes slowly. */
 
 /** Made where no other work waits for it. */
 async function filmLake({ open }: Stage): Promise<PickedFile> {
