@@ -55,6 +55,8 @@ browserTest(
     await message(anna, 'Call me').waitFor();
     await write(anna, 'In a tunnel');
     await message(anna, 'In a tunnel').waitFor();
+    // It is stored, and an attempt to send it has failed.
+    await anna.getByRole('button', { name: 'Повторить отправку' }).waitFor();
     await anna.goto(`/web#invite=${'1'.repeat(32)}.${'2'.repeat(64)}`);
     await anna.getByRole('tab', { name: 'Настройки' }).waitFor();
     await anna.context().setOffline(false);
