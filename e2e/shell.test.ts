@@ -114,6 +114,21 @@ browserTest(
   },
 );
 
+browserTest('what opens as soon as “back” has closed something stays open', async ({ open }) => {
+  const page = await open('Anna');
+  const login = page.getByRole('textbox', { name: 'Логин' });
+  await start(page).click();
+  await login.waitFor();
+  await page.evaluate(() => {
+    const begin = () =>
+      [...document.querySelectorAll('button')].find(button => /Создать аккаунт/.test(button.textContent));
+    addEventListener('popstate', () => setTimeout(() => begin()!.click()), { once: true });
+  });
+  await page.goBack();
+  await expect.poll(() => page.evaluate(() => history.state.rivuEntry)).toBe(2);
+  await login.waitFor();
+});
+
 browserTest('“back” leads through the pages of a window, however quickly it is pressed', async ({ open }) => {
   const page = await open('Anna', { account: true, contacts: ['Boris'], fill: showLettersAtHome });
   const openMailbox = async () => {

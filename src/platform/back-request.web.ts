@@ -15,10 +15,15 @@ let last = place;
 // So an entry without a number is a new one: somebody has put a link to the app into the address of the open page.
 if (history.state === null) history.replaceState({ rivuEntry: 0 }, '');
 
+/** On its way by itself. Going elsewhere meanwhile, it would take its own arrival for "back". */
+let isMoving = false;
+
 function goTo(next: number): void {
   // Without a way to go, the browser would load the page anew.
-  if (next !== place) history.go(next - place);
+  if (next === place) return;
+  history.go(next - place);
   place = next;
+  isMoving = true;
 }
 
 /**
@@ -26,7 +31,8 @@ function goTo(next: number): void {
  * all of this page's.
  */
 function goToLast(): void {
-  goTo(last);
+  if (!isMoving) goTo(last);
+  if (isMoving) return;
   while (last < ENTRIES) history.pushState({ rivuEntry: ++last }, '');
   place = last;
 }
@@ -39,9 +45,13 @@ addEventListener('popstate', () => {
   }
   const isBack = entry() < place;
   place = entry();
-  // What is open gives way to a link as it does to "back".
-  if (!isBack && !isLink) return;
+  isMoving = false;
   const taker = takers.at(-1);
+  // What is open gives way to a link as it does to "back".
+  if (!isBack && !isLink) {
+    if (taker) goToLast();
+    return;
+  }
   if (!taker) {
     // Entries stay when what is open closes by itself: to leave them then would break off a reload that has begun. Where there
     // is nothing before them, as in an installed app, the next "back" closes the window.
