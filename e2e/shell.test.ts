@@ -104,7 +104,7 @@ browserTest(
 browserTest(
   'in a window that began with the app, one “back” is enough before the one that closes it',
   async ({ open }) => {
-    const first = await open('Anna');
+    const first = await open('Anna', BARE_PAGE);
     const [page] = await Promise.all([first.waitForEvent('popup'), first.evaluate("void open('/')")]);
     await start(page).click();
     await page.getByRole('button', { name: 'Назад' }).click();
