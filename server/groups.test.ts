@@ -37,14 +37,16 @@ const keysIn = (group: { members: { publicKey: string }[] }) => group.members.ma
 const history = async (person: TestPerson, id: string, more = '') =>
   (await person.get(`/api/groups/history?groupId=${id}&limit=50&deletionAfter=0${more}`)).body;
 
-/** People who need no address of their own: a link lets each of them in. */
+/** A link needs no address: it lets anybody in, as a contact of whoever sent it. */
+async function letIn(host: TestPerson, guest: TestPerson): Promise<void> {
+  const { key: publicKey, token } = guest;
+  const { token: enrollment } = (await host.post('/api/invitations', { mode: 'vps-relay' })).body;
+  await guest.post('/api/enroll', { publicKey, token, enrollment });
+}
+
 async function guestsOf(host: TestPerson, count: number): Promise<TestPerson[]> {
   const guests = Array.from({ length: count }, () => new TestPerson('guest', server));
-  for (const guest of guests) {
-    const { key: publicKey, token } = guest;
-    const { token: enrollment } = (await host.post('/api/invitations', { mode: 'vps-relay' })).body;
-    await guest.post('/api/enroll', { publicKey, token, enrollment });
-  }
+  for (const guest of guests) await letIn(host, guest);
   return guests;
 }
 
@@ -545,9 +547,13 @@ it('members see each other and the pictures of the group, and nobody else does',
 it('nobody gets hundreds of contacts by a group into which one member brings ever more guests', async () => {
   const guests = await guestsOf(anna, 60);
   const groupId = await newGroup(anna, [vera, ...guests]);
-  const place = { groupId, publicKey: vera.key };
-  const connected = await Promise.all(guests.map(guest => guest.post('/api/groups/contact', place)));
-  expect(connected.filter(({ status }) => status === 200)).toHaveLength(50);
+  const ask = async (guest: TestPerson) =>
+    (await guest.post('/api/groups/contact', { groupId, publicKey: vera.key })).status === 200;
+  const added = await Promise.all(guests.map(ask));
+  expect(added.filter(Boolean)).toHaveLength(50);
+  const refused = guests[added.indexOf(false)]!;
+  await letIn(vera, refused);
+  expect(await ask(refused)).toBe(true);
 });
 
 it('goes on with the folder of a server that held no places for those who are invited', async () => {

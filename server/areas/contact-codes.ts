@@ -191,6 +191,7 @@ export const contactCodes: Area = {
 
 /** Makes two people contacts who need no code. Both find each other in their lists like after an accepted one. */
 export function connectDirectly(server: Server, peer: string, caller: string): CodeItem {
+  if (!isPaired(server, peer, caller)) server.tries.spend(`contacts for ${peer}`, MOST_UNASKED, DAY_MS);
   const { epoch } = connectPair(server, peer, caller);
   const { sql } = server;
   const find = () =>
@@ -199,7 +200,6 @@ export function connectDirectly(server: Server, peer: string, caller: string): C
          ((issuer = ? AND claimer = ?) OR (issuer = ? AND claimer = ?)) LIMIT 1`,
     ).get(epoch, peer, caller, caller, peer);
   if (!find()) {
-    server.tries.spend(`contacts for ${peer}`, MOST_UNASKED, DAY_MS);
     sql(
       `INSERT INTO contact_codes (id, issuer, issuer_name, automatic, state, claimer, claimer_name, epoch)
        VALUES (?, ?, ?, 1, 'accepted', ?, ?, ?)`,
