@@ -1,3 +1,4 @@
+import type { FromEncoder, ToEncoder } from './encoder-worker';
 import { VIDEO_MAX_BYTES } from './limits';
 import { sourceFolder } from './source-folder';
 
@@ -8,12 +9,14 @@ import { sourceFolder } from './source-folder';
 export async function keepSource(name: string, url: string, bytes: number, signal: AbortSignal): Promise<boolean> {
   const { quota = 0, usage = 0 } = await navigator.storage.estimate();
   if (signal.aborted || quota - usage < 2 * bytes + 4 * VIDEO_MAX_BYTES) return false;
-  const worker = new Worker(new URL('./source-worker', location.href));
+  // The page would stumble over the many pieces of a large file. A script of its own might be out of reach by now: the
+  // browser has the encoder's, which has just begun with this video.
+  const worker = new Worker(new URL('./encoder-worker', location.href));
   const isKept = await new Promise<boolean>(resolve => {
-    worker.onmessage = ({ data }: MessageEvent<boolean>) => resolve(data);
+    worker.onmessage = ({ data }: MessageEvent<FromEncoder>) => resolve(data.tell === 'kept');
     worker.onerror = () => resolve(false);
     signal.addEventListener('abort', () => resolve(false), { once: true });
-    worker.postMessage({ name, url });
+    worker.postMessage({ ask: 'keep', name, url } satisfies ToEncoder);
   });
   worker.terminate();
   if (!isKept) await dropSource(name);
