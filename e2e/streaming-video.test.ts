@@ -347,19 +347,23 @@ browserTest(
     const anna = await open('Anna', BARE_PAGE);
     await createRelay().connect(anna);
     await openStreaming(anna);
-    const create = (isNoisy: boolean) =>
+    const create = (seconds: number, isGone = false) =>
       anna.evaluate(
-        async ([isNoisy, options]) => {
+        async ([seconds, isGone, options]) => {
           const { makeClip, video } = streaming;
-          const { url } = await (isNoisy ? makeClip(3, 1280, 720, true) : makeClip(30, 640, 360));
+          const { url } = await makeClip(seconds, 1280, 720, true);
           const { producerRef } = await video.mediaV2CreateProducer(url, options);
-          if (!isNoisy) URL.revokeObjectURL(url);
+          if (isGone) URL.revokeObjectURL(url);
           return producerRef;
         },
-        [isNoisy, { ...OPTIONS, videoBitrate: 500_000 }] as const,
+        [seconds, isGone, { ...OPTIONS, videoBitrate: 500_000 }] as const,
       );
-    expect((await sendAll(anna, await create(true))).actualSegments).toBeGreaterThan(2);
-    await expect(sendAll(anna, await create(false))).rejects.toThrow('RIVU_APP_MEDIA_V2_TERMINAL_V1:next:encode');
+    const { actualBytes, actualSegments } = await sendAll(anna, await create(3));
+    expect(actualSegments).toBeGreaterThan(2);
+    // At its full size it would take ten times as much.
+    expect(actualBytes).toBeLessThan(1_000_000);
+    // Long enough that not all of it was read before.
+    await expect(sendAll(anna, await create(20, true))).rejects.toThrow('RIVU_APP_MEDIA_V2_TERMINAL_V1:next:encode');
   },
   { expected: /Failed to fetch/ },
 );
