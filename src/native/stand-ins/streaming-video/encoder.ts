@@ -35,6 +35,8 @@ const EXACTNESS = 0.98;
 const SPARE_BYTES = 4_194_304;
 /** A film may take so many times the wanted rate before its pictures are made smaller. */
 const MOST_TIMES = 2;
+/** What a few pictures tell of a film may be so far from the truth. Where the room is capped, nothing makes up for that. */
+const ROUGHLY = 1.2;
 
 const UNSUPPORTED = 'Сжатие этого файла недоступно в данном браузере. Файл не отправлен.';
 const TOO_LARGE = 'Файл превышает ограничения сжатия. Файл не отправлен.';
@@ -144,8 +146,9 @@ async function planVideo(
   const keySeconds = segmentDurationMs / 1000;
   const least = await leastRate(track, size, { videoRate, frameRate: FRAME_RATE, keySeconds });
   const most = Math.min(room, MOST_TIMES * options.videoBitrate);
+  const fitting = Math.min(room / ROUGHLY, MOST_TIMES * options.videoBitrate);
   // Half as many points take more than half the bytes.
-  const edge = Math.max(size.width, size.height) * Math.min(1, (most / least) ** 0.6);
+  const edge = Math.max(size.width, size.height) * Math.min(1, (fitting / least) ** 0.6);
 
   const bytesPerSecond = (Math.min(most, Math.max(videoRate, least)) + otherRate) / 8;
   const spareBytes = Math.max(SPARE_BYTES, SPARE_SECONDS * bytesPerSecond);
