@@ -9,7 +9,7 @@ test.each([
   ['a WebP', `${WEBP}\0\0\0\0${sides}`, true],
   ['a WebP that moves', `${WEBP}\x02\0\0\0${sides}`, false],
   ['a PNG', `${PNG}\0\0\0\0IDAT\0\0\0\0\0\0\0\0acTL`, true],
-  ['a PNG that moves', `${PNG}\0\0\0\x01tEXt \0\0\0\0\0\0\0\x08acTL`, false],
+  ['a PNG that moves', `${PNG}\0\0\0\x01tEXt \0\0\0\0\0\0\0\x08acTL${'\0'.repeat(12)}`, false],
   ['a GIF that says it is a PNG', `GIF89a\x10\0\x10\0\0\0\0,\0\0\0\0\x10\0\x10\0\0`, false],
 ])('%s as the photo of somebody else', (_, letters, isShown) => {
   expect(isPublishedPhoto(`data:image/png;base64,${btoa(letters)}`)).toBe(isShown);

@@ -145,8 +145,9 @@ async function planVideo(
   const segmentDurationMs = durationMs < SHORT_FILM_MS ? SHORT_SEGMENT_MS : SEGMENT_MS;
   const keySeconds = segmentDurationMs / 1000;
   const least = await leastRate(track, size, { videoRate, frameRate: FRAME_RATE, keySeconds });
-  const most = Math.min(room, MOST_TIMES * options.videoBitrate);
-  const fitting = Math.min(room / ROUGHLY, MOST_TIMES * options.videoBitrate);
+  const wanted = MOST_TIMES * options.videoBitrate;
+  const most = Math.min(room, wanted);
+  const fitting = Math.min(room / ROUGHLY, wanted);
   // Half as many points take more than half the bytes.
   const edge = Math.max(size.width, size.height) * Math.min(1, (fitting / least) ** 0.6);
 

@@ -1,17 +1,13 @@
 import { useEffect, useState } from 'react';
 import { Image, StyleSheet, View } from 'react-native';
 import { Defs, LinearGradient, Rect, Stop, Svg } from 'react-native-svg';
-import { isAnimated } from '@/basics/animation';
 import { encodeBase64 } from '@/basics/base64';
-import { pictureHeaderOf } from '@/basics/picture-header';
+import { modestPictureType } from '@/core/formats/profile-fields';
 import { t } from '@/core/i18n/language';
 import { useOwnCover } from '@/model/contacts/use-account';
 import { useHub } from '@/screens/shell/messenger-context';
 import { useSteadyHandler } from '@/ui/kit/hooks/steady-handler';
 import { useGroupProfileCover } from './group-cover';
-
-/** Whatever a peer sends: a small file can unfold to more points than a phone has memory for. */
-const MOST_PIXELS = 2048 * 2048;
 
 type ContactProfileCoverProps = { peer: string; onVisibleChange?: (isVisible: boolean) => void };
 
@@ -62,9 +58,8 @@ function useReceivedCover(peer: string): string | undefined {
   const load = useSteadyHandler(async (isWanted: () => boolean) => {
     if (!wanted?.attachment || !conversation || revision === undefined) return;
     const { bytes } = await conversation.attachmentData(wanted);
-    const header = pictureHeaderOf(bytes);
-    if (!header || header.width * header.height > MOST_PIXELS || isAnimated(bytes, header.mime) || !isWanted()) return;
-    setLoaded({ revision, image: `data:${header.mime};base64,${encodeBase64(bytes)}` });
+    const mime = modestPictureType(bytes);
+    if (mime && isWanted()) setLoaded({ revision, image: `data:${mime};base64,${encodeBase64(bytes)}` });
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: all that makes it another picture
   useEffect(() => {
