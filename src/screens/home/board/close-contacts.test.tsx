@@ -1,12 +1,16 @@
 import { act, cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
-import type { ComponentType, ReactNode } from 'react';
+import type { ComponentProps, ComponentType, ReactNode } from 'react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Dialog } from '@/chat/personal/messenger/dialog';
 import type { Messenger } from '@/chat/personal/messenger/messenger';
 import type { PeerPresence } from '@/chat/presence-labels';
 import { applyLanguage } from '@/core/i18n/language';
+import type { Contact } from '@/model/contacts/contact-record';
 import { person } from '@/model/contacts/contacts.fixture';
 import { pressBack } from '@/platform/back-request.memory';
+import { devicePermissions } from '@/platform/device-permission.memory';
 import { createMessengerSource, MessengerProvider } from '@/screens/shell/messenger-context';
+import type { RowList } from '@/ui/kit/pages/row-list';
 import { CloseContacts, type CloseContactsProps } from './close-contacts';
 import { useBoard } from './use-board';
 
@@ -22,6 +26,18 @@ vi.mock('react-native', async load => {
   };
   return { unstable_batchedUpdates: undefined, ...native, Text };
 });
+
+// Without a layout the real one draws no rows.
+vi.mock('@/ui/kit/pages/row-list', () => ({
+  RowList: ({ data, renderItem, ListHeaderComponent: header }: ComponentProps<typeof RowList<Contact>>) => (
+    <>
+      {header as ReactNode}
+      {data.map((item, index) => (
+        <div key={item.publicKey}>{renderItem({ item, index })}</div>
+      ))}
+    </>
+  ),
+}));
 
 vi.mock(import('@/ui/kit/light/plain-text'), async load => ({ ...(await load()), isPlainText: () => false }));
 
@@ -44,8 +60,13 @@ const source = createMessengerSource({ hub });
 const favorites = [...'abc'].map((letter, favoriteOrder) => person(letter, { favorite: true, favoriteOrder }));
 
 function showBoard(news: Partial<CloseContactsProps> = {}) {
+  const { rerender } = render(board(news));
+  return (news: Partial<CloseContactsProps>) => rerender(board(news));
+}
+
+function board(news: Partial<CloseContactsProps>) {
   const nothing = () => {};
-  render(
+  return (
     <MessengerProvider value={source}>
       <CloseContacts
         contacts={favorites}
@@ -59,7 +80,7 @@ function showBoard(news: Partial<CloseContactsProps> = {}) {
         favoriteBusy={false}
         {...news}
       />
-    </MessengerProvider>,
+    </MessengerProvider>
   );
 }
 
@@ -111,6 +132,31 @@ test('a new order is stored once at a time, and a failure is told; “back” en
   await screen.findByText('Не удалось сохранить порядок. Попробуйте ещё раз.');
   await back();
   expect([isArranging(), pressBack()]).toEqual([false, false]);
+});
+
+test('whoever has just been spoken to stays below the finger for what is added, and moves to the top after that', () => {
+  vi.useFakeTimers();
+  devicePermissions.willGrant = true;
+  hub.dialogs.set('e'.repeat(64), { initialized: true } as Dialog);
+  const people = (order: string) => [...order].map((letter, listOrder) => person(letter, { listOrder }));
+  const show = showBoard({ contacts: people('def') });
+  const buttons = () => screen.getAllByRole('button', { name: /^Позвонить: / });
+  const order = () =>
+    buttons()
+      .map(button => button.getAttribute('aria-label')!.at(-1))
+      .join('');
+  const finger = { identifier: 0, pageX: 0, pageY: 0 };
+  const touch = (kind: 'touchStart' | 'touchEnd', target: Element) =>
+    fireEvent[kind](target, { touches: kind === 'touchStart' ? [finger] : [], changedTouches: [finger] });
+  const pass = (milliseconds: number) => act(() => void vi.advanceTimersByTime(milliseconds));
+  touch('touchStart', buttons()[1]!);
+  pass(1000);
+  touch('touchEnd', buttons()[1]!);
+  show({ contacts: people('edf') });
+  pass(3000);
+  expect(order()).toBe('def');
+  pass(3000);
+  expect(order()).toBe('edf');
 });
 
 test('the end of a hold opens no chat, even before the order to change is drawn', () => {

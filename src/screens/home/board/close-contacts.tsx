@@ -24,6 +24,7 @@ import { PresenceClock } from './presence';
 import { SectionHeading } from './section-heading';
 import { boardSections } from './sections';
 import { useBoard } from './use-board';
+import { useSteadyRows } from './use-steady-rows';
 
 export type CloseContactsProps = {
   /** While searching, those that match. */
@@ -55,7 +56,9 @@ export function CloseContacts(props: CloseContactsProps) {
   const sections = useMemo(() => boardSections(contacts, blocked, searching), [contacts, blocked, searching]);
   const { arranged, revealed, isSaving, notice, finish, actions } = useBoard(props, sections);
   const recorder = useBoardRecorder();
-  const { favorites, contacts: rows } = sections;
+  const steady = useSteadyRows(sections.contacts, recorder);
+  const { favorites } = sections;
+  const rows = arranged ? sections.contacts : steady;
   const sizes = useMemo(() => gridSizes(favorites.length, availableWidth), [favorites.length, availableWidth]);
 
   const isQuiet = !searching && !arranged;
