@@ -1,5 +1,5 @@
-import { fireEvent, render, renderHook, screen } from '@testing-library/react';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
+import { afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { idOf } from '@/basics/numbered-ids.fixture';
 import type { OpenChat } from '@/chat/open-chat';
 import { getIdentity, nativeProfile, provideProfileServices } from '@/core/crypto/profile/native-profile';
@@ -8,7 +8,11 @@ import { createChallengePlan } from '@/model/activities/challenge/steps';
 import { entryKey, type ToolEntry } from '@/model/activities/packet-text';
 import { boris, createPhotoChat, start } from '@/model/activities/photo-point/chat.fixture';
 import type { ToolChat } from '@/screens/chat/tools/chat-tool';
+import type { sharedActivities } from '../shared/shared-activities';
 import { type OpenPhotoPoint, usePhotoPoint } from './photo-point';
+
+const shared = vi.hoisted((): ReturnType<typeof sharedActivities> => []);
+vi.mock('../shared/shared-activities', () => ({ sharedActivities: () => shared }));
 
 let publicKey: string;
 beforeAll(async () => {
@@ -16,6 +20,8 @@ beforeAll(async () => {
   await nativeProfile.initialize();
   publicKey = (await getIdentity()).publicKey;
 });
+
+afterEach(cleanup);
 
 const nothing = () => {};
 const toolOf = (entries: readonly ToolEntry[], open = nothing): ToolChat<OpenPhotoPoint> => ({
@@ -43,6 +49,22 @@ test('news of a photo lead to what people ask there, whatever else the photo bel
   render(<Strip {...toolOf(entries, open)} />);
   fireEvent.click(await screen.findByRole('button'));
   expect(open).toHaveBeenCalledWith(usePhotoPoint, { root: entryKey(root) });
+});
+
+test('news of a photo in a chat of its own lead there, as its card does', async () => {
+  const { entries, say, photo, ask } = createPhotoChat();
+  const card = say(boris);
+  const chat = { publicKey, contextKey: 'room' } as OpenChat;
+  shared.push({
+    entry: card,
+    topic: () => 'Router',
+    thread: { activity: 'point', chat, entries: [ask(boris, photo(publicKey), start)] },
+  });
+  onTestFinished(() => void shared.pop());
+  const openMessage = vi.fn();
+  render(<Strip {...toolOf(entries.slice(0, 1))} openMessage={openMessage} />);
+  fireEvent.click(await screen.findByRole('button'));
+  expect(openMessage).toHaveBeenCalledWith(card);
 });
 
 test('questions about the step of a challenge stand in the chat, as that photo has no card there', () => {

@@ -28,7 +28,7 @@ export type OpenPhotoPoint = 'new' | { root: string; question?: string | undefin
 
 /** People ask where something is on a photo, and others show it. */
 export const usePhotoPoint: ChatTool<OpenPhotoPoint> = tool => {
-  const { chat, entries, nameOf, open } = tool;
+  const { chat, entries, nameOf, open, openMessage } = tool;
   const isRoom = !!chat && isPhotoRoom(chat);
   const presentation = useMemo(() => photoPointPresentation(entries, isRoom), [entries, isRoom]);
   const threads = useWatched(presentation);
@@ -52,8 +52,12 @@ export const usePhotoPoint: ChatTool<OpenPhotoPoint> = tool => {
         entries={entries}
         threads={presentation}
         shown={shown}
-        // Not by the message: that may belong to a challenge.
-        onOpen={photo => open(usePhotoPoint, { root: entryKey(photo) })}
+        onOpen={entry => {
+          const root = entryKey(entry);
+          // A photo not by its message: that may belong to a challenge. A card leads to a chat of its own.
+          if (presentation.roots.has(root)) open(usePhotoPoint, { root });
+          else openMessage(entry);
+        }}
       />
     ),
     window: photoPointWindow(tool, presentation),
