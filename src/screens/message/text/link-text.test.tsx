@@ -27,7 +27,14 @@ test('a link in a message takes the colour of a new theme', async () => {
   expect(colorOf(screen.getByRole('link'))).not.toBe(before);
 });
 
-test('nobody turns a link around, so that it reads as another', () => {
-  const { container } = render(<Message text={'\u202eten.bank.com'} />);
-  expect(container.textContent).toBe('ten.bank.com');
+test.each([
+  ['nobody turns a link around, so that it reads as another', '\u202eten.bank.com', 'ten.bank.com'],
+  [
+    'a number that was copied from a phone keeps its order among Hebrew words',
+    'תתקשר \u202d+972 50-123\u202c',
+    'תתקשר \u202a+972 50-123\u202c',
+  ],
+])('%s', (_, text, shown) => {
+  const { container } = render(<Message text={text} />);
+  expect(container.textContent).toBe(shown);
 });

@@ -8,12 +8,16 @@ import { colors, themedStyles } from '@/ui/theme/themed-styles';
 import { chooseWebLink } from '../links/open-web-link';
 import { compactWebLink, type WebLinkMatch, webLinks } from '../links/web-links';
 
-/** They turn whatever follows, so that an address reads as if it was another. */
-const TURNING_MARKS = /[\u202d\u202e]/g;
+/** Turns whatever follows letter by letter: an address reads as if it was another. */
+const TURNING = /\u202e/g;
+/** Does so with Hebrew and Arabic alone. Phones put it around a copied number, which keeps its order among such words. */
+const FORCING = /\u202d/g;
+/** Keeps that order, and turns no letters. */
+const ORDERING = '\u202a';
 
 /** What a text element shows of a text: web addresses in it can be pressed. */
 export function linkedText(written: string): ReactNode {
-  const text = written.replace(TURNING_MARKS, '');
+  const text = written.replace(TURNING, '').replace(FORCING, ORDERING);
   const links = webLinks(text);
   // Bare words are quicker to draw.
   return links.length ? <LinkedText text={text} links={links} /> : text;
