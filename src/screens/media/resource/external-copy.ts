@@ -47,7 +47,8 @@ export async function saveCopy(source: string, name: string, mime: string): Prom
 /** How copies that belong together are saved. Null when people choose no folder for them. */
 export async function chooseSaving(): Promise<CopySaving | null> {
   const saving = savingModule();
-  if ('chooseFolder' in saving) {
+  // Not the other way round: a native module is an object that says yes to every name.
+  if (!('saveFile' in saving)) {
     const folder = await saving.chooseFolder();
     return folder && (({ uri }, _name, mime) => folder.add(uri, mime).then(() => true));
   }
