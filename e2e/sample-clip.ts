@@ -58,3 +58,28 @@ async function filmClip(
   const clip = new Blob([target.buffer!], { type: 'video/mp4' });
   return { url: URL.createObjectURL(clip), size: clip.size };
 }
+
+/** Small type that moves for half a second in every four, which begin with a key picture. It is silent. */
+export async function makeScrolledClip(seconds: number, width: number, height: number): Promise<{ url: string }> {
+  const canvas = new OffscreenCanvas(width, height);
+  const target = new BufferTarget();
+  const output = new Output({ format: new Mp4OutputFormat(), target });
+  const picture = new CanvasSource(canvas, {
+    codec: 'avc',
+    quality: new Quality({ bitrate: 8_000_000 }),
+    keyFrameInterval: seconds,
+  });
+  output.addVideoTrack(picture, { frameRate: FRAME_RATE });
+  await output.start();
+  const type = new Uint8ClampedArray(4 * width * height).map(() => Math.random() * 256);
+  const page = new ImageData(type, width, height);
+  const pen = canvas.getContext('2d')!;
+  for (let frame = 0; frame < seconds * FRAME_RATE; frame++) {
+    const sinceScroll = frame % (4 * FRAME_RATE);
+    if (sinceScroll < FRAME_RATE / 2) pen.putImageData(page, 0, (-37 * frame) % height);
+    await picture.add(frame / FRAME_RATE, 1 / FRAME_RATE, { keyFrame: sinceScroll === 0 });
+  }
+  picture.close();
+  await output.finalize();
+  return { url: URL.createObjectURL(new Blob([target.buffer!], { type: 'video/mp4' })) };
+}

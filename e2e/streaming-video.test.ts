@@ -5,6 +5,7 @@ import { BARE_PAGE, loadModules } from './page-modules';
 
 type Streaming = {
   makeClip: typeof import('./sample-clip').makeClip;
+  makeScrolledClip: typeof import('./sample-clip').makeScrolledClip;
   openVideo: typeof import('@/native/open-video').openVideo;
   video: import('@/native/streaming-video').StreamingVideoModule;
   dropAbandonedVideos: typeof import('@/native/stand-ins/streaming-video/abandoned').dropAbandonedVideos;
@@ -29,7 +30,7 @@ async function openStreaming(page: Page): Promise<void> {
     'streaming',
     `import { streamingVideoModule } from '@/native/streaming-video';
     export { openVideo } from '@/native/open-video';
-    export { makeClip } from './e2e/sample-clip';
+    export { makeClip, makeScrolledClip } from './e2e/sample-clip';
     export { dropAbandonedVideos } from '@/native/stand-ins/streaming-video/abandoned';
     export { files } from '@/platform/files';
     export const video = streamingVideoModule();`,
@@ -367,6 +368,16 @@ browserTest(
   },
   { expected: /Failed to fetch/ },
 );
+
+browserTest('a recorded screen whose encoder begins anew with each scroll stays sharp', async ({ open }) => {
+  const anna = await open('Anna', BARE_PAGE);
+  await openStreaming(anna);
+  const plan = await anna.evaluate(async options => {
+    const { url } = await streaming.makeScrolledClip(16, 1280, 720);
+    return await streaming.video.mediaV2CreateProducer(url, options);
+  }, OPTIONS);
+  expect(plan).toMatchObject({ width: 1280, height: 720 });
+});
 
 browserTest('the built app finds its encoder', async ({ open }) => {
   const anna = await open('Anna', { path: '/?gallery=streaming-video&plain' });

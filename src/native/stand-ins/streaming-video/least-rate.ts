@@ -13,6 +13,8 @@ import type { Size } from '@/basics/fitted-size';
 
 const PLACES = 4;
 const PICTURES = 3;
+/** Of what leads to a place, no more is decoded. */
+const MOST_SECONDS = 5;
 /** An encoder that is asked for so little of the wanted rate gives the least that it can. */
 const ASKED = 1 / 4;
 
@@ -42,9 +44,11 @@ export async function leastRate(
   const [packets, samples] = [new EncodedPacketSink(track), new VideoSampleSink(track)];
   let count = 0;
   for (let place = 0; place < PLACES; place++) {
-    // Nothing before it has to be decoded.
-    const first = await packets.getKeyPacket(start + ((end - start) * (place + 0.5)) / PLACES);
-    const times = Array.from({ length: PICTURES }, (_, index) => (first?.timestamp ?? start) + index / frameRate);
+    const middle = start + ((end - start) * (place + 0.5)) / PLACES;
+    const key = await packets.getKeyPacket(middle);
+    // Not right at the key picture: many films have one wherever most begins to move, as each time that a text is scrolled.
+    const first = Math.min(middle, (key?.timestamp ?? start) + MOST_SECONDS);
+    const times = Array.from({ length: PICTURES }, (_, index) => first + index / frameRate);
     for await (const picture of samples.samplesAtTimestamps(times)) {
       picture?.setTimestamp(count / frameRate);
       if (picture) await pictures.add(picture, { keyFrame: count % PICTURES === 0 });
