@@ -122,6 +122,8 @@ function Panorama({ size, sign, says = 'title', words }: PanoramaProps) {
   const { width } = useActivityLayout();
   const { side } = usePlace();
   const unit = useUnits();
+  // People name their groups as they like; what the app itself says there is short, and those signs are low.
+  const isName = says === 'subtitle';
   return (
     <View style={{ width, height: (width * size[1]) / size[0], marginHorizontal: -unit(side) }}>
       <Image
@@ -139,10 +141,10 @@ function Panorama({ size, sign, says = 'title', words }: PanoramaProps) {
             bold
             centred
             colour="#fff1d2"
-            numberOfLines={1}
+            numberOfLines={isName ? 2 : 1}
             adjustsFontSizeToFit
-            minimumFontScale={0.5}
-            style={{ flexShrink: 1, fontFamily: 'serif' }}
+            minimumFontScale={isName ? 0.76 : 0.5}
+            style={{ flexShrink: 1, lineHeight: unit(17), fontFamily: 'serif' }}
           >
             {lookText(says, words)}
           </Words>
