@@ -76,7 +76,7 @@ export const routeDress: ChallengeDress<ChallengeScene> = {
     first: { parts: ticket },
     queue: {},
     carry: { parts: ticket },
-    empty: { panorama: { size: [385, 128], sign: [28.7, 21.62, 34.69, 33.73], says: 'subtitle' } },
+    empty: { panorama: { size: [385, 128], sign: [28.7, 19.53, 34.69, 19.53], says: 'subtitle' } },
     groups: { panorama: { size: [402, 109], sign: [11.85, 35.16, 13.09, 13.6] } },
     draft: { panorama: { size: [375, 109], sign: [9.92, 42.53, 6.75, 12.88] } },
     order: {},
