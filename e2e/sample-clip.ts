@@ -64,11 +64,7 @@ export async function makeScrolledClip(seconds: number, width: number, height: n
   const canvas = new OffscreenCanvas(width, height);
   const target = new BufferTarget();
   const output = new Output({ format: new Mp4OutputFormat(), target });
-  const picture = new CanvasSource(canvas, {
-    codec: 'avc',
-    quality: new Quality({ bitrate: 8_000_000 }),
-    keyFrameInterval: seconds,
-  });
+  const picture = new CanvasSource(canvas, { codec: 'avc', quality: new Quality({ bitrate: 8_000_000 }) });
   output.addVideoTrack(picture, { frameRate: FRAME_RATE });
   await output.start();
   const type = new Uint8ClampedArray(4 * width * height).map(() => Math.random() * 256);

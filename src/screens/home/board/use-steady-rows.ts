@@ -22,9 +22,10 @@ export function useSteadyRows(rows: readonly Contact[], recorder: HeldRecorder):
     return () => clearTimeout(timer);
   }, [isHeld]);
   return useMemo(() => {
-    const known = new Map(rows.map(contact => [contact.publicKey, contact]));
-    const steady = order?.flatMap(key => known.get(key) ?? []);
     // Other people are shown by now, as those who are searched for.
-    return steady?.length === rows.length && steady.length === order?.length ? steady : rows;
+    if (order?.length !== rows.length) return rows;
+    const known = new Map(rows.map(contact => [contact.publicKey, contact]));
+    const steady = order.flatMap(key => known.get(key) ?? []);
+    return steady.length === rows.length ? steady : rows;
   }, [rows, order]);
 }
